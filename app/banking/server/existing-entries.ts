@@ -4,6 +4,7 @@
 import { centsToDecimal } from '../../frame/common/money.ts';
 import { prepared, type Runner } from '../../frame/server/database.ts';
 import { givingWay } from '../../frame/server/giving-way.ts';
+import { journalWithoutPay } from '../../ledger/server/journal/journal-view.ts';
 import { calculateStringSimilarity, checkNumberOf } from '../common/bank-descriptions.ts';
 import type { ExistingEntry } from '../common/bank-lines.ts';
 
@@ -69,7 +70,8 @@ async function findCandidates(client: Runner, companyId: number, lines: readonly
 
 /**
  * The index alone answers which journal lines may be meant; entries are read for the few that are. Each is answered once,
- * however many equal bank lines there are: as pairs, thousands of both would be millions.
+ * however many equal bank lines there are: as pairs, thousands of both would be millions. Whoever reviews bank lines reads
+ * the answer, so it tells nothing of pay.
  */
 const search = `
   WITH sought AS MATERIALIZED (
@@ -108,7 +110,7 @@ const search = `
   SELECT account_id, amount, statement.id AS statement_id, platform AS statement_type, entry.id AS transaction_id,
     transaction_date, transaction_type, entry.description, reference_number,
     COALESCE(vendor_name, customer_name) AS party_name
-  FROM free JOIN transactions entry ON entry.id = transaction_id AND entry.company_id = $1
+  FROM free JOIN ${journalWithoutPay.entries} entry ON entry.id = transaction_id AND entry.company_id = $1
     LEFT JOIN qb_import_batches statement ON statement.id = import_batch_id AND bank_account_id = account_id
     LEFT JOIN vendors vendor ON entity_type = 'vendor' AND vendor.id = entity_id
     LEFT JOIN customers customer ON entity_type = 'customer' AND customer.id = entity_id

@@ -89,6 +89,18 @@ function signed(changes: AuditChanges | null, label = currentActor()?.label): Au
   return label ? { actor: { label }, ...changes } : changes;
 }
 
+const readersOfKinds = new Map<string, (role: string) => boolean>();
+
+/** For records that not every member may know of: the log shows their changes to these roles alone. */
+export function limitAuditReaders(entityType: string, isFor: (role: string) => boolean): void {
+  readersOfKinds.set(entityType, isFor);
+}
+
+/** The kinds of records whose changes somebody with this role doesn't get. */
+export function hiddenAuditKinds(role: string): string[] {
+  return [...readersOfKinds].filter(([, isFor]) => !isFor(role)).map(([entityType]) => entityType);
+}
+
 interface AuditRecord {
   company_id: number;
   user_id: number | null;

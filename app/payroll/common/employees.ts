@@ -79,10 +79,3 @@ export interface EmployeeDetail {
   pay_history: PayChange[];
   documents: EmployeeDocument[];
 }
-
-/** The roles, beside administrators, that see pay and run the payroll. */
-export const payrollRoles: readonly string[] = ['manager', 'accountant'];
-
-export function seesPay(role: string): boolean {
-  return role === 'admin' || payrollRoles.includes(role);
-}

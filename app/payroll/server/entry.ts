@@ -1,6 +1,9 @@
+import { queuePaystubs } from '../../checks/server/checks/print-queue.ts';
 import type { Area } from '../../frame/server/area.ts';
+import { limitAuditReaders } from '../../frame/server/audit.ts';
+import { seesPay } from '../../ledger/common/pay-readers.ts';
 import { employeeRoutes } from './employees/employee-routes.ts';
-import { queuePaychecks } from './paychecks/paystubs.ts';
+import { readPaystubs } from './paychecks/paystubs.ts';
 import { payrollRoutes } from './payroll-routes.ts';
 import { providerRoutes } from './provider/provider-routes.ts';
 import { schema } from './schema.ts';
@@ -9,5 +12,8 @@ export const area: Area = {
   name: 'payroll',
   schema,
   routes: [...employeeRoutes, ...payrollRoutes, ...providerRoutes],
-  connect: queuePaychecks,
+  connect: () => {
+    queuePaystubs(readPaystubs);
+    limitAuditReaders('payroll_run', seesPay);
+  },
 };

@@ -1,7 +1,7 @@
 // Whatever shows or moves wages. All of it is for those who run the payroll.
 import { authorOf } from '../../frame/server/audit.ts';
 import { created, pathId, type Route } from '../../frame/server/routes.ts';
-import { payrollRoles as roles } from '../common/employees.ts';
+import { payrollRoles as roles } from '../../ledger/common/pay-readers.ts';
 import { confirmRegister, parseRegister, previewRegister } from './import/payroll-import.ts';
 import {
   deleteTemplate,
@@ -170,4 +170,4 @@ export const payrollRoutes: Route[] = (
       handle: async ({ companyId, body }) => ({ success: true, provider: await saveProvider(companyId, body) }),
     },
   ] satisfies Route[]
-).map((route) => ({ ...route, roles }));
+).map((route) => ({ ...route, roles, roleRefusal: 'Only those who run the payroll see what people earn.' }));

@@ -1,6 +1,7 @@
 // The accounts that have statements, and the lines of one that no statement has proved yet.
 import { database, type Runner } from '../../frame/server/database.ts';
 import { DEBIT_INCREASE_TYPES_SQL, isReconcilableSql } from '../../ledger/common/account-types.ts';
+import type { JournalView } from '../../ledger/server/journal/journal-view.ts';
 import type { OpenLine, StatementAccount } from '../common/sessions.ts';
 
 /** The balance of the row `account` as debits less credits. */
@@ -40,29 +41,30 @@ export async function listStatementAccounts(companyId: number): Promise<Statemen
 }
 
 /** What people know a `line` of an `entry` by. */
-const lineColumnsSql = `
+const lineColumnsSql = (journal: JournalView) => `
   line.id, line.transaction_id, line.debit, line.credit, line.debit - line.credit AS net_amount, line.is_reconciled,
   line.reconciled_date, line.reconciliation_batch_id, line.memo AS entry_memo, line.transaction_date,
   entry.transaction_type, entry.reference_number AS reference, entry.description,
   COALESCE(
     (SELECT customer_name FROM customers WHERE entry.entity_type = 'customer' AND id = entry.entity_id),
     (SELECT vendor_name FROM vendors WHERE entry.entity_type = 'vendor' AND id = entry.entity_id),
-    (SELECT trim(other.entity_name) FROM transaction_entries other
+    (SELECT trim(other.entity_name) FROM ${journal.lines} other
      WHERE other.transaction_id = entry.id AND trim(other.entity_name) <> '' ORDER BY other.id LIMIT 1)
   ) AS payee_name`;
 
 /** Newest first. An account of another company has none. */
 export async function listOpenLines(
   companyId: number,
+  journal: JournalView,
   accountId: number | null,
   includeReconciled: boolean,
 ): Promise<OpenLine[]> {
   const { rows } = await database.query<OpenLine>(
     `WITH cancelled AS (SELECT unnest(ids) AS id FROM (${cancelledLinesSql}) entry WHERE account_id = $2)
-     SELECT ${lineColumnsSql}
-     FROM transaction_entries line
+     SELECT ${lineColumnsSql(journal)}
+     FROM ${journal.lines} line
      -- Looked up one by one: the planner takes the open lines for half of all, and would read every entry of the company.
-     CROSS JOIN LATERAL (SELECT * FROM transactions WHERE id = line.transaction_id OFFSET 0) entry
+     CROSS JOIN LATERAL (SELECT * FROM ${journal.entries} entry WHERE id = line.transaction_id OFFSET 0) entry
      WHERE line.account_id = $2 AND line.company_id = $1 AND ($3 OR line.is_reconciled < 2)
        AND line.id NOT IN (SELECT id FROM cancelled)
      ORDER BY line.transaction_date DESC, line.id DESC`,
@@ -72,10 +74,14 @@ export async function listOpenLines(
 }
 
 /** What the completion of a session has reconciled, oldest first. */
-export async function listReconciledLines(companyId: number, sessionId: number): Promise<OpenLine[]> {
+export async function listReconciledLines(
+  companyId: number,
+  journal: JournalView,
+  sessionId: number,
+): Promise<OpenLine[]> {
   const { rows } = await database.query<OpenLine>(
-    `SELECT ${lineColumnsSql}
-     FROM transaction_entries line JOIN transactions entry ON entry.id = line.transaction_id
+    `SELECT ${lineColumnsSql(journal)}
+     FROM ${journal.lines} line JOIN ${journal.entries} entry ON entry.id = line.transaction_id
      WHERE line.company_id = $1 AND line.reconciliation_batch_id = $2
      ORDER BY line.transaction_date, line.id`,
     [companyId, String(sessionId)],

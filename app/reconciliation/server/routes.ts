@@ -4,6 +4,7 @@ import { badRequest } from '../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../frame/server/request-keys.ts';
 import { type CompanyCall, pathId, type Route, readId } from '../../frame/server/routes.ts';
 import { journalTransaction } from '../../ledger/server/journal/balances.ts';
+import { journalFor } from '../../ledger/server/journal/journal-view.ts';
 import { postAdjustment } from './adjustments.ts';
 import {
   listSessions,
@@ -36,7 +37,13 @@ export const routes: Route[] = [
   {
     method: 'GET',
     path: '/api/bank-accounts/:accountId/unreconciled-transactions',
-    handle: (call) => listOpenLines(call.companyId, accountId(call), call.query.includeReconciled === 'true'),
+    handle: (call) =>
+      listOpenLines(
+        call.companyId,
+        journalFor(call.userRole),
+        accountId(call),
+        call.query.includeReconciled === 'true',
+      ),
   },
   {
     method: 'POST',
@@ -122,7 +129,7 @@ export const routes: Route[] = [
     handle: async (call) => {
       const session = await readSession(call.companyId, sessionId(call));
       if (call.query.lines !== 'true') return session;
-      return { ...session, lines: await listReconciledLines(call.companyId, session.id) };
+      return { ...session, lines: await listReconciledLines(call.companyId, journalFor(call.userRole), session.id) };
     },
   },
   { method: 'GET', path: '/api/reconciliation-history', handle: ({ companyId }) => readHistory(companyId) },

@@ -7,6 +7,7 @@ import { encrypt, encryptionKeyDigest, isEncryptedSql } from '../../../frame/ser
 import { emitImportProgress, notifyDataReplaced } from '../../../frame/server/events.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 import { recalculateAllAccountBalances } from '../../../ledger/server/journal/balances.ts';
+import { markPayOfCompany } from '../../../ledger/server/journal/journal-view.ts';
 import { type BooksPart, openBooks, readBooks } from '../books-file/read-books.ts';
 import { storedColumns } from '../books-file/stored-rows.ts';
 import { type Catalog, readCatalog, refersTo, transferableTables } from '../tables/catalog.ts';
@@ -134,6 +135,7 @@ export async function importCompanyCore(
     [companyId, newCompanyName?.trim() || null],
   );
   await recalculateAllAccountBalances(client, companyId);
+  await markPayOfCompany(client, companyId);
   const source = String(incoming.metadata.company_name ?? 'another company');
   const what = overwriteExisting ? 'Books replaced by' : 'Added to the books:';
   const summary = `${what} the file of ${source}, ${records_imported} records`;

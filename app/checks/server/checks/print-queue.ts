@@ -1,6 +1,7 @@
 // The checks that wait to be printed. Whoever posts an entry with `print_later` has it here: checks, payments of bills,
 // paychecks.
 import { database } from '../../../frame/server/database.ts';
+import { payrollOwner, seesPay } from '../../../ledger/common/pay-readers.ts';
 import { lineNameSql, partyNameSql } from '../../../ledger/server/transactions/journal-read.ts';
 import type { QueuedCheck } from '../../common/print-queue.ts';
 import type { StubLine } from '../../common/printed-check.ts';
@@ -9,32 +10,27 @@ import type { StubLine } from '../../common/printed-check.ts';
 const addressSql = `concat_ws(E'\\n', NULLIF(party.address, ''),
   NULLIF(concat_ws(' ', NULLIF(concat_ws(', ', NULLIF(party.city, ''), NULLIF(party.state, '')), ''), NULLIF(party.zip, '')), ''))`;
 
-/** Checks whose stub says something else than the journal's lines, and not to everybody. */
-export interface PrivateChecks {
-  /** Of their entries. */
-  ownerType: string;
-  areFor(role: string): boolean;
-  /** By the entry's id. */
-  readStubs(companyId: number, transactionIds: readonly number[]): Promise<Map<number, StubLine[]>>;
+/** By the entry's id. */
+type ReadPaystubs = (companyId: number, transactionIds: readonly number[]) => Promise<Map<number, StubLine[]>>;
+
+let readPaystubs: ReadPaystubs | undefined;
+
+/** The stubs of paychecks say something else than the journal's lines: the payroll names the reader of theirs. */
+export function queuePaystubs(read: ReadPaystubs): void {
+  readPaystubs = read;
 }
 
-let privateChecks: PrivateChecks | undefined;
-
-export function queuePrivateChecks(checks: PrivateChecks): void {
-  privateChecks = checks;
-}
-
-/** In the order in which they get their numbers. Whoever may not see some of them finds the others. */
+/** In the order in which they get their numbers. Paychecks are there for those who see pay. */
 export async function readPrintQueue(
   companyId: number,
   role: string,
   bankAccountId: number | null,
 ): Promise<QueuedCheck[]> {
-  const isHidden = privateChecks && !privateChecks.areFor(role);
-  const checks = await readWaiting(companyId, bankAccountId, isHidden ? privateChecks!.ownerType : null);
-  if (!privateChecks || isHidden || checks.length === 0) return checks;
+  const hasPaychecks = seesPay(role);
+  const checks = await readWaiting(companyId, bankAccountId, hasPaychecks);
+  if (!readPaystubs || !hasPaychecks || checks.length === 0) return checks;
   const ids = checks.map((check) => check.id);
-  const stubs = await privateChecks.readStubs(companyId, ids);
+  const stubs = await readPaystubs(companyId, ids);
   return checks.map((check) => {
     const lines = stubs.get(check.id);
     return lines ? { ...check, lines, is_paycheck: true } : check;
@@ -44,7 +40,7 @@ export async function readPrintQueue(
 async function readWaiting(
   companyId: number,
   bankAccountId: number | null,
-  hiddenOwner: string | null,
+  hasPaychecks: boolean,
 ): Promise<QueuedCheck[]> {
   const { rows } = await database.query<QueuedCheck>(
     `SELECT entry.id, bank.account_id AS bank_account_id, bank.account_name AS bank_account_name, entry.transaction_date,
@@ -89,9 +85,9 @@ async function readWaiting(
        WHERE payment.transaction_id = entry.id
      ) bill ON TRUE
      WHERE entry.company_id = $1 AND entry.print_later AND NOT entry.is_voided
-       AND ($2::integer IS NULL OR bank.account_id = $2) AND ($3::text IS NULL OR owner_type IS DISTINCT FROM $3)
+       AND ($2::integer IS NULL OR bank.account_id = $2) AND ($3 OR owner_type IS DISTINCT FROM '${payrollOwner}')
      ORDER BY entry.transaction_date, entry.id`,
-    [companyId, bankAccountId, hiddenOwner],
+    [companyId, bankAccountId, hasPaychecks],
   );
   return rows;
 }

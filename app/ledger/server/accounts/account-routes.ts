@@ -5,6 +5,7 @@ import { badRequest, forbidden } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, pathId, type Route } from '../../../frame/server/routes.ts';
 import { readStatusChange } from '../../../frame/server/switches.ts';
 import { recalculateAllAccountBalances } from '../journal/balances.ts';
+import { journalFor } from '../journal/journal-view.ts';
 import { createAccount, deleteAccount, updateAccount } from './accounts.ts';
 import {
   createAccounts,
@@ -123,6 +124,6 @@ export const accountRoutes: Route[] = [
     method: 'GET',
     path: '/api/accounts/:id/transactions',
     failure: 'Failed to fetch account register',
-    handle: (call) => readAccountLines(database, call.companyId, accountId(call)),
+    handle: (call) => readAccountLines(database, call.companyId, journalFor(call.userRole), accountId(call)),
   },
 ];

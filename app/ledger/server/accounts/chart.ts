@@ -10,6 +10,7 @@ import { updateRow } from '../../../frame/server/rows.ts';
 import { DEBIT_INCREASE_TYPES_SQL } from '../../common/account-types.ts';
 import { normalizeTaxLine } from '../../common/tax-line.ts';
 import { holdAccounts, invalidateReportCache } from '../journal/balances.ts';
+import type { JournalView } from '../journal/journal-view.ts';
 import {
   type AccountFields,
   type AccountRow,
@@ -58,11 +59,16 @@ export async function readAccount(client: Runner, companyId: number, id: number)
 }
 
 /** The lines of one account, newest first. */
-export async function readAccountLines(client: Runner, companyId: number, id: number): Promise<unknown[]> {
+export async function readAccountLines(
+  client: Runner,
+  companyId: number,
+  journal: JournalView,
+  id: number,
+): Promise<unknown[]> {
   await readAccount(client, companyId, id);
   const { rows } = await client.query(
     `SELECT l.transaction_id, t.transaction_date, t.description, l.debit, l.credit, l.memo
-     FROM transaction_entries l JOIN transactions t ON t.id = l.transaction_id
+     FROM ${journal.lines} l JOIN ${journal.entries} t ON t.id = l.transaction_id
      WHERE l.account_id = $1
      ORDER BY l.transaction_date DESC, l.transaction_id DESC, l.id`,
     [id],

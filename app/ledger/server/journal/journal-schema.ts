@@ -1,6 +1,7 @@
 // The tables on which every balance stands: the chart of accounts, the journal and the closings of fiscal years.
 // All of their rows belong to a company.
 import type { SchemaSection } from '../../../frame/server/schema.ts';
+import { markPaySql } from './journal-view.ts';
 
 export const accountSchema: SchemaSection = {
   name: 'accounts',
@@ -159,6 +160,15 @@ export const journalSchema: SchemaSection[] = [
         ADD COLUMN IF NOT EXISTS intercompany_partner_company_id INTEGER REFERENCES companies ON DELETE SET NULL;
       CREATE INDEX IF NOT EXISTS transactions_by_partner ON transactions (intercompany_partner_company_id)
         WHERE intercompany_partner_company_id IS NOT NULL;`,
+  },
+  {
+    name: 'pay in the journal',
+    run: `
+      -- Both are empty but for payroll: how much of the entry moves on bank accounts, and whether the line does. No more
+      -- is told to those who may not know what colleagues earn.
+      ALTER TABLE transactions ADD COLUMN IF NOT EXISTS public_amount DECIMAL(15,2);
+      ALTER TABLE transaction_entries ADD COLUMN IF NOT EXISTS is_public BOOLEAN;
+      ${markPaySql('TRUE')};`,
   },
   {
     name: 'fiscal year closings',

@@ -3,6 +3,7 @@
 import { isCalendarDate } from '../../../frame/common/dates.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
+import { payrollOwner } from '../../common/pay-readers.ts';
 import { isLocked, readIncome, reopenYears } from '../year-end/closings.ts';
 import { lockRefusal } from '../year-end/period-lock.ts';
 import { journalTransaction, noteBalanceChange, noteJournalChange } from './balances.ts';
@@ -10,6 +11,7 @@ import { announceEntry } from './entry-events.ts';
 import { type BalancedEntry, entryParameters, insertEntries, type WrittenEntry } from './entry-statements.ts';
 import { inactiveRefusal } from './inactive-accounts.ts';
 import { balanceLines, type EntryLine, unknownAccountSentence } from './journal-lines.ts';
+import { markPay } from './journal-view.ts';
 import type { EntryHeader, PostedEntry, Posting } from './posting.ts';
 
 /** Writes one entry inside the caller's transaction and answers its id. */
@@ -71,6 +73,12 @@ async function postBatch(client: Transaction, postings: readonly Posting[]): Pro
   for (const [companyId, ofCompany] of Map.groupBy(undecided(), ({ posting }) => posting.companyId))
     await admitEntries(client, companyId, ofCompany);
   const posted = attempts.filter(({ outcome }) => !(outcome instanceof Refusal));
+  const pay = posted.filter(({ posting }) => posting.header.owner?.type === payrollOwner);
+  if (pay.length > 0)
+    await markPay(
+      client,
+      pay.map(({ written }) => written!.id),
+    );
   client.afterCommit(() => {
     for (const attempt of posted) announceEntry(attempt.written!.id, attempt);
   });

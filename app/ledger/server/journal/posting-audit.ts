@@ -3,6 +3,8 @@
 import type { AuditedEntry } from '../../../admin/common/audited-entry.ts';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
+import { payrollOwner } from '../../common/pay-readers.ts';
+import { journalWithoutPay, wholeJournal } from './journal-view.ts';
 
 export interface PostingChange {
   /** 'transaction' for plain entries, else the `type` under which the records own theirs. */
@@ -38,16 +40,18 @@ async function describeEntries(
   recordIds: readonly number[],
 ): Promise<Map<number, AuditedEntry[]>> {
   const record = type === 'transaction' ? 'entry.id' : 'entry.owner_id';
+  // Everybody reads what became of plain entries, such as the number that a check got when it was printed.
+  const journal = type === payrollOwner ? wholeJournal : journalWithoutPay;
   const { rows } = await client.query<{ record_id: number; entries: AuditedEntry[] }>(
     `SELECT ${record} AS record_id, json_agg(json_build_object(
        'id', entry.id, 'date', transaction_date, 'reference', reference_number, 'description', description,
        'total', total_amount, 'voided', is_voided, 'lines', (
          SELECT json_agg(json_build_object('account', account_name, 'debit', debit, 'credit', credit, 'memo', memo) ORDER BY line.id)
-         FROM transaction_entries line JOIN accounts account ON account.id = line.account_id
+         FROM ${journal.lines} line JOIN accounts account ON account.id = line.account_id
          WHERE line.transaction_id = entry.id
        )
      ) ORDER BY entry.id) AS entries
-     FROM transactions entry
+     FROM ${journal.entries} entry
      WHERE company_id = $1 AND ${record} = ANY ($2) AND ($3 = 'transaction' OR owner_type = $3)
      GROUP BY ${record}`,
     [companyId, recordIds, type],

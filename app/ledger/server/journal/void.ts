@@ -3,10 +3,12 @@
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
+import { payrollOwner } from '../../common/pay-readers.ts';
 import { copyTrackingAssignments } from '../dimensions/tracking-assignments.ts';
 import { openEntries } from '../year-end/closings.ts';
 import { tellBeforeEntriesGo } from './entries-that-go.ts';
 import { postEntry } from './journal.ts';
+import { markPay } from './journal-view.ts';
 import type { EntryOwner } from './posting.ts';
 import { headerOf, holdEntries, linesOf, reversalOwner, type StoredEntry } from './stored-entries.ts';
 
@@ -28,6 +30,7 @@ export async function voidEntry(
   const reopenedYears = await openEntries(client, companyId, [entry], 'void');
   reopenedYears.push(...(await tellBeforeEntriesGo(client, { companyId, entryIds: [entry.id], verb: 'void' })));
   const reversalId = await reverse(client, userId, entry);
+  if (entry.owner_type === payrollOwner) await markPay(client, [reversalId]);
   await copyTrackingAssignments(client, companyId, 'transaction', entry.id, 'transaction', reversalId);
   await client.query(
     `UPDATE transactions

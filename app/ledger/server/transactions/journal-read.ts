@@ -3,6 +3,7 @@ import { database, type Runner } from '../../../frame/server/database.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 import { DEBIT_INCREASE_TYPES_SQL } from '../../common/account-types.ts';
 import { fetchTrackingAssignments, type StoredAssignment } from '../dimensions/tracking-assignments.ts';
+import { type JournalView, journalWithoutPay } from '../journal/journal-view.ts';
 import { ownerRefusal } from '../journal/stored-entries.ts';
 
 /**
@@ -36,15 +37,15 @@ export interface EntryDetails {
 }
 
 /** One entry with everything that its form shows; debit lines come first, the largest at the top. */
-export async function readEntry(companyId: number, transactionId: number): Promise<EntryDetails> {
+export async function readEntry(companyId: number, journal: JournalView, transactionId: number): Promise<EntryDetails> {
   const { rows } = await database.query(
-    `SELECT entry.*, ${partyNameSql} AS entity_name FROM transactions entry WHERE id = $1 AND company_id = $2`,
+    `SELECT entry.*, ${partyNameSql} AS entity_name FROM ${journal.entries} entry WHERE id = $1 AND company_id = $2`,
     [transactionId, companyId],
   );
   if (!rows[0]) throw notFound('Transaction not found');
   const lines = await database.query(
     `SELECT line.*, ${lineNameSql} AS party_name, account.account_name, account.account_number, account.account_type
-     FROM transaction_entries line JOIN accounts account ON account.id = line.account_id
+     FROM ${journal.lines} line JOIN accounts account ON account.id = line.account_id
      WHERE line.transaction_id = $1
      ORDER BY line.debit DESC, line.credit DESC, line.id`,
     [transactionId],
@@ -54,9 +55,14 @@ export async function readEntry(companyId: number, transactionId: number): Promi
 }
 
 /** The account on the other side of a register's line, or "Multiple" when there is not exactly one line there. */
-export async function readOffsetAccount(companyId: number, transactionId: number, accountId: number): Promise<string> {
+export async function readOffsetAccount(
+  companyId: number,
+  journal: JournalView,
+  transactionId: number,
+  accountId: number,
+): Promise<string> {
   const { rows } = await database.query<{ account_name: string }>(
-    `SELECT account.account_name FROM transaction_entries line JOIN accounts account ON account.id = line.account_id
+    `SELECT account.account_name FROM ${journal.lines} line JOIN accounts account ON account.id = line.account_id
      WHERE line.transaction_id = $1 AND line.company_id = $2 AND line.account_id <> $3 LIMIT 2`,
     [transactionId, companyId, accountId],
   );
@@ -76,10 +82,11 @@ export interface EntryWithLines {
   [column: string]: unknown;
 }
 
-const linesSql = `(
+// What follows shows nobody's pay, unless the caller passes the journal of a reader who may know.
+const linesSql = (journal: JournalView) => `(
   SELECT json_agg(json_build_object('id', line.id, 'account_id', line.account_id, 'account_name', account.account_name,
     'debit', line.debit, 'credit', line.credit, 'memo', line.memo) ORDER BY line.id)
-  FROM transaction_entries line JOIN accounts account ON account.id = line.account_id
+  FROM ${journal.lines} line JOIN accounts account ON account.id = line.account_id
   WHERE line.transaction_id = entry.id)`;
 
 /** A page of the company's entries, newest first. */
@@ -88,9 +95,10 @@ export async function getTransactionsByCompany(
   limit = 100,
   offset = 0,
   client: Runner = database,
+  journal = journalWithoutPay,
 ): Promise<EntryWithLines[]> {
   const { rows } = await client.query<EntryWithLines>(
-    `SELECT entry.*, ${linesSql} AS entries FROM transactions entry
+    `SELECT entry.*, ${linesSql(journal)} AS entries FROM ${journal.entries} entry
      WHERE company_id = $1 ORDER BY transaction_date DESC, id DESC LIMIT $2 OFFSET $3`,
     [companyId, limit, offset],
   );
@@ -101,9 +109,10 @@ export async function getTransactionById(
   transactionId: number,
   companyId: number,
   client: Runner = database,
+  journal = journalWithoutPay,
 ): Promise<EntryWithLines | null> {
   const { rows } = await client.query<EntryWithLines>(
-    `SELECT entry.*, ${linesSql} AS entries FROM transactions entry WHERE id = $1 AND company_id = $2`,
+    `SELECT entry.*, ${linesSql(journal)} AS entries FROM ${journal.entries} entry WHERE id = $1 AND company_id = $2`,
     [transactionId, companyId],
   );
   return rows[0] ?? null;
@@ -126,15 +135,20 @@ export async function getTransactionsByAccount(
   accountId: number,
   companyId: number,
   client: Runner = database,
+  journal = journalWithoutPay,
 ): Promise<AccountLine[]> {
   const { rows } = await client.query<AccountLine>(
     `SELECT entry.id, entry.transaction_date, entry.description, entry.reference_number, line.debit, line.credit, line.memo,
-       sum(CASE WHEN account.account_type IN ${DEBIT_INCREASE_TYPES_SQL} THEN debit - credit ELSE credit - debit END)
-         OVER (ORDER BY line.transaction_date, entry.id, line.id) AS running_balance
-     FROM transaction_entries line
-     JOIN transactions entry ON entry.id = line.transaction_id
-     JOIN accounts account ON account.id = line.account_id
-     WHERE line.account_id = $1 AND account.company_id = $2
+       line.running_balance
+     FROM (
+       SELECT line.*,
+         sum(CASE WHEN account.account_type IN ${DEBIT_INCREASE_TYPES_SQL} THEN debit - credit ELSE credit - debit END)
+           OVER (ORDER BY line.transaction_date, line.transaction_id, line.id) AS running_balance
+       FROM ${journal.countedLines} line JOIN accounts account ON account.id = line.account_id
+       WHERE line.account_id = $1 AND account.company_id = $2
+     ) line
+     JOIN ${journal.entries} entry ON entry.id = line.transaction_id
+     WHERE NOT line.is_hidden
      ORDER BY line.transaction_date, entry.id, line.id`,
     [accountId, companyId],
   );

@@ -3,6 +3,7 @@ import { centsToDecimal, parseAmount } from '../../../frame/common/money.ts';
 import { database } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { isReconcilableSql } from '../../common/account-types.ts';
+import type { JournalView } from '../journal/journal-view.ts';
 import { lineNameSql, partyNameSql } from './journal-read.ts';
 
 /** As the page sends them; an empty text sets no condition. */
@@ -41,23 +42,24 @@ export interface FoundEntries {
 /** Newest first, `limit` entries after skipping `offset`. */
 export async function findEntries(
   companyId: number,
+  journal: JournalView,
   filters: EntryFilters,
   limit: number,
   offset: number,
 ): Promise<FoundEntries> {
-  const { where, ways, values } = conditionsOf(companyId, filters);
+  const { where, ways, values } = conditionsOf(companyId, journal, filters);
   const newest = ways.map(
-    (way) => `(SELECT id FROM transactions entry WHERE ${where} AND ${way}
+    (way) => `(SELECT id FROM ${journal.entries} entry WHERE ${where} AND ${way}
       ORDER BY transaction_date DESC, id DESC LIMIT ${Number(offset) + Number(limit)})`,
   );
   const counts = ways.map((way, index) => {
     // An entry that is found in several ways counts once.
     const counted = ways.slice(0, index).map((earlier) => `AND (${earlier}) IS NOT TRUE`);
-    return `(SELECT count(*) FROM transactions entry WHERE ${where} AND ${way} ${counted.join(' ')})`;
+    return `(SELECT count(*) FROM ${journal.entries} entry WHERE ${where} AND ${way} ${counted.join(' ')})`;
   });
   const [{ rows }, counted] = await Promise.all([
     database.query<ListedEntry>(
-      `SELECT ${listedColumns} FROM transactions entry WHERE id IN (${newest.join(' UNION ALL ')})
+      `SELECT ${listedColumns(journal)} FROM ${journal.entries} entry WHERE id IN (${newest.join(' UNION ALL ')})
        ORDER BY transaction_date DESC, id DESC LIMIT ${Number(limit)} OFFSET ${Number(offset)}`,
       values,
     ),
@@ -67,13 +69,17 @@ export async function findEntries(
 }
 
 /** All entries that match, with their lines, a batch at a time: an export has no largest size. */
-export async function* exportEntries(companyId: number, filters: EntryFilters): AsyncGenerator<ExportedEntry[]> {
-  const { where, ways, values } = conditionsOf(companyId, filters);
+export async function* exportEntries(
+  companyId: number,
+  journal: JournalView,
+  filters: EntryFilters,
+): AsyncGenerator<ExportedEntry[]> {
+  const { where, ways, values } = conditionsOf(companyId, journal, filters);
   const [day, id] = [`$${values.length + 1}`, `$${values.length + 2}`];
   let last: Pick<ExportedEntry, 'transaction_date' | 'id'> = { transaction_date: 'infinity', id: 0 };
   while (true) {
     const { rows } = await database.query<ExportedEntry>(
-      `SELECT ${listedColumns}, ${exportedLinesSql} AS entries FROM transactions entry
+      `SELECT ${listedColumns(journal)}, ${exportedLinesSql(journal)} AS entries FROM ${journal.entries} entry
        WHERE ${where} AND (${ways.join(' OR ')}) AND (transaction_date, id) < (${day}::date, ${id}::integer)
        ORDER BY transaction_date DESC, id DESC LIMIT ${exportBatch}`,
       [...values, last.transaction_date, last.id],
@@ -87,24 +93,26 @@ export async function* exportEntries(companyId: number, filters: EntryFilters): 
 const exportBatch = 2000;
 
 /** Many entries name their parties on their lines alone: an entry for several of them lists the first three. */
-const lineNamesSql = `(
+const lineNamesSql = (journal: JournalView) => `(
   SELECT string_agg(name, ', ') FROM (
     SELECT DISTINCT ${lineNameSql} AS name
-    FROM transaction_entries line
+    FROM ${journal.lines} line
     WHERE line.transaction_id = entry.id AND (line.entity_name IS NOT NULL OR line.entity_id IS NOT NULL)
     ORDER BY name LIMIT 3
   ) named)`;
 
-const listedColumns = `entry.*, COALESCE(${partyNameSql}, ${lineNamesSql}) AS entity_name, (
+const listedColumns = (
+  journal: JournalView,
+) => `entry.*, COALESCE(${partyNameSql}, ${lineNamesSql(journal)}) AS entity_name, (
   SELECT COALESCE(min(line.is_reconciled), 0)
   FROM transaction_entries line JOIN accounts account ON account.id = line.account_id
   WHERE line.transaction_id = entry.id AND ${isReconcilableSql}
 ) AS reconciliation_status`;
 
-const exportedLinesSql = `(
+const exportedLinesSql = (journal: JournalView) => `(
   SELECT json_agg(json_build_object('account_name', account.account_name, 'entity_name', ${lineNameSql},
     'debit', line.debit, 'credit', line.credit, 'memo', line.memo) ORDER BY line.debit DESC, line.credit DESC, line.id)
-  FROM transaction_entries line JOIN accounts account ON account.id = line.account_id
+  FROM ${journal.lines} line JOIN accounts account ON account.id = line.account_id
   WHERE line.transaction_id = entry.id)`;
 
 interface Conditions {
@@ -115,37 +123,44 @@ interface Conditions {
   values: unknown[];
 }
 
-function conditionsOf(companyId: number, filters: EntryFilters): Conditions {
+function conditionsOf(companyId: number, journal: JournalView, filters: EntryFilters): Conditions {
   const values: unknown[] = [companyId];
   const bind = (value: unknown) => `$${values.push(value)}`;
   const conditions = ['entry.company_id = $1'];
   const { dateFrom, dateTo, accountId, entityFilter, search } = filters;
   if (dateFrom) conditions.push(`entry.transaction_date >= ${bind(dateFrom)}`);
   if (dateTo) conditions.push(`entry.transaction_date <= ${bind(dateTo)}`);
-  if (accountId) conditions.push(hasLine(`line.account_id = ${bind(accountId)}`));
+  if (accountId) conditions.push(hasLine(journal, `line.account_id = ${bind(accountId)}`));
   if (entityFilter) {
     const [, type, id] = /^(customer|vendor)-(\d{1,9})$/.exec(entityFilter) ?? [];
     if (!type) throw badRequest('The entity filter names no customer or vendor');
     const party = `(${bind(type)}, ${bind(id)}::integer)`;
     conditions.push(
-      `((entry.entity_type, entry.entity_id) = ${party} OR ${hasLine(`(line.entity_type, line.entity_id) = ${party}`)})`,
+      `((entry.entity_type, entry.entity_id) = ${party} OR ${hasLine(journal, `(line.entity_type, line.entity_id) = ${party}`)})`,
     );
   }
-  const amounts = amountConditions(filters, bind);
+  const amounts = amountConditions(journal, filters, bind);
   if (amounts) conditions.push(amounts);
-  const ways = search?.trim() ? searchConditions(search.trim(), bind) : ['true'];
+  const ways = search?.trim() ? searchConditions(journal, search.trim(), bind) : ['true'];
   return { where: conditions.join(' AND '), ways, values };
 }
 
-function searchConditions(text: string, bind: (value: unknown) => string): string[] {
+function searchConditions(journal: JournalView, text: string, bind: (value: unknown) => string): string[] {
   const pattern = textPattern(text, bind);
-  return [...waysToMatch('$1', pattern), hasLine(`(line.memo ILIKE ${pattern} OR line.entity_name ILIKE ${pattern})`)];
+  return [
+    ...waysToMatch('$1', pattern),
+    hasLine(journal, `(line.memo ILIKE ${pattern} OR line.entity_name ILIKE ${pattern})`),
+  ];
 }
 
-const hasLine = (condition: string) =>
-  `EXISTS (SELECT FROM transaction_entries line WHERE line.transaction_id = entry.id AND ${condition})`;
+const hasLine = (journal: JournalView, condition: string) =>
+  `EXISTS (SELECT FROM ${journal.lines} line WHERE line.transaction_id = entry.id AND ${condition})`;
 
-function amountConditions(filters: EntryFilters, bind: (value: unknown) => string): string | null {
+function amountConditions(
+  journal: JournalView,
+  filters: EntryFilters,
+  bind: (value: unknown) => string,
+): string | null {
   const anyLine = filters.amountMatchAnyLine === 'true';
   const amount = anyLine ? '(line.debit + line.credit)' : 'entry.total_amount';
   const bounds = filters.amountExact
@@ -161,13 +176,13 @@ function amountConditions(filters: EntryFilters, bind: (value: unknown) => strin
     return [`${amount} ${operator} ${bind(centsToDecimal(cents))}`];
   });
   if (conditions.length === 0) return null;
-  return anyLine ? hasLine(conditions.join(' AND ')) : conditions.join(' AND ');
+  return anyLine ? hasLine(journal, conditions.join(' AND ')) : conditions.join(' AND ');
 }
 
 /** The ids of the entries that hold a text themselves or in the name of their party, to stand after IN. */
-export function entriesWithText(company: string, pattern: string, condition: string): string {
+export function entriesWithText(journal: JournalView, company: string, pattern: string, condition: string): string {
   return waysToMatch(company, pattern)
-    .map((way) => `SELECT id FROM transactions entry WHERE company_id = ${company} AND ${condition} AND ${way}`)
+    .map((way) => `SELECT id FROM ${journal.entries} entry WHERE company_id = ${company} AND ${condition} AND ${way}`)
     .join(' UNION ALL ');
 }
 

@@ -6,6 +6,7 @@ import { database, type Runner, readSnapshot } from '../../../frame/server/datab
 import { notFound } from '../../../frame/server/refusal.ts';
 import { DEBIT_INCREASE_TYPES_SQL, isDebitIncreaseType } from '../../common/account-types.ts';
 import type { RegisterLine } from '../../common/register-line.ts';
+import type { JournalView } from '../journal/journal-view.ts';
 import { partyNameSql } from './journal-read.ts';
 import { entriesWithText, textPattern } from './journal-search.ts';
 
@@ -28,6 +29,7 @@ export interface RegisterPage {
 
 export function readRegister(
   companyId: number,
+  journal: JournalView,
   accountId: number,
   filters: RegisterFilters,
   limit: number,
@@ -35,8 +37,8 @@ export function readRegister(
 ): Promise<RegisterPage> {
   return readSnapshot(async (client) => {
     const account = await findAccounts(client, companyId, accountId, filters.directOnly ?? false);
-    const { ids, totalCount } = await findLines(client, companyId, account.ids, filters, limit, offset);
-    const lines = await readLines(client, account.ids, ids);
+    const { ids, totalCount } = await findLines(client, companyId, journal, account.ids, filters, limit, offset);
+    const lines = await readLines(client, journal, account.ids, ids);
     const sign = isDebitIncreaseType(account.type) ? 1 : -1;
     let balance = account.cents;
     const transactions = lines.map(({ newer_amount, ...line }) => {
@@ -58,16 +60,17 @@ export function readRegister(
 /** The page of an account's own register on which an entry stands; null when it has no line there. */
 export async function findRegisterPage(
   companyId: number,
+  journal: JournalView,
   accountId: number,
   transactionId: number,
   limit: number,
 ): Promise<number | null> {
   const { rows } = await database.query<{ newer: number }>(
     `SELECT (
-       SELECT count(*) FROM transaction_entries
+       SELECT count(*) FROM ${journal.lines} newer
        WHERE account_id = $1 AND (transaction_date, id) > (line.transaction_date, line.id)
      ) AS newer
-     FROM transaction_entries line
+     FROM ${journal.lines} line
      WHERE transaction_id = $2 AND account_id = $1 AND company_id = $3
      ORDER BY id DESC LIMIT 1`,
     [accountId, transactionId, companyId],
@@ -110,6 +113,7 @@ async function findAccounts(
 async function findLines(
   client: Runner,
   companyId: number,
+  journal: JournalView,
   accountIds: number[],
   filters: RegisterFilters,
   limit: number,
@@ -126,6 +130,7 @@ async function findLines(
     const pattern = textPattern(search, bind);
     const ofAccounts = `entry.id IN (SELECT transaction_id FROM transaction_entries line WHERE ${conditions[0]})`;
     const entries = entriesWithText(
+      journal,
       bind(companyId),
       pattern,
       (await isLarge(client, accountIds)) ? 'true' : ofAccounts,
@@ -139,7 +144,7 @@ async function findLines(
   // A search reads everything once for both answers; without one each is read from an index of its own accord.
   const { rows } = await client.query<{ ids: number[]; total_count: number }>(
     `WITH found AS ${search ? 'MATERIALIZED' : 'NOT MATERIALIZED'} (
-       SELECT id, transaction_date FROM transaction_entries line WHERE ${conditions.join(' AND ')}
+       SELECT id, transaction_date FROM ${journal.lines} line WHERE ${conditions.join(' AND ')}
      )
      SELECT (SELECT count(*) FROM found) AS total_count, ARRAY(
        SELECT id FROM found ORDER BY transaction_date DESC, id DESC LIMIT ${Number(limit)} OFFSET ${Number(offset)}
@@ -166,6 +171,7 @@ function isOneOf(accountIds: number[], bind: (value: unknown) => string): string
 /** These lines, newest first, each with the sum of all lines between it and the one before it. */
 async function readLines(
   client: Runner,
+  journal: JournalView,
   accountIds: number[],
   lineIds: number[],
 ): Promise<(Omit<RegisterLine, 'balance'> & { newer_amount: string })[]> {
@@ -174,7 +180,7 @@ async function readLines(
   const { rows } = await client.query(
     `WITH step AS (
        SELECT *, lag(transaction_date, 1, 'infinity') OVER newest AS newer_date, lag(id, 1, 0) OVER newest AS newer_id
-       FROM transaction_entries WHERE id = ANY ($1)
+       FROM ${journal.lines} line WHERE id = ANY ($1)
        WINDOW newest AS (ORDER BY transaction_date DESC, id DESC)
      )
      SELECT line.id, line.id AS entry_id, line.transaction_id, line.transaction_date,
@@ -182,11 +188,11 @@ async function readLines(
        entry.description, line.memo, line.debit AS debit_amount, line.credit AS credit_amount, line.is_reconciled,
        entry.is_voided, line.account_id, offset_account.*, newer.newer_amount
      FROM step line
-     JOIN transactions entry ON entry.id = line.transaction_id
+     JOIN ${journal.entries} entry ON entry.id = line.transaction_id
      CROSS JOIN LATERAL (
        SELECT CASE count(*) WHEN 1 THEN min(account.account_name) ELSE 'Multiple' END AS offset_account_name,
          CASE count(*) WHEN 1 THEN min(account.id) END AS offset_account_id
-       FROM transaction_entries other JOIN accounts account ON account.id = other.account_id
+       FROM ${journal.lines} other JOIN accounts account ON account.id = other.account_id
        WHERE other.transaction_id = line.transaction_id AND other.account_id <> line.account_id
      ) offset_account
      CROSS JOIN LATERAL (

@@ -9,6 +9,7 @@ import { keyedRequest } from '../../../frame/server/request-keys.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { journalTransaction } from '../journal/balances.ts';
 import { deleteTransaction } from '../journal/journal-delete.ts';
+import { journalFor } from '../journal/journal-view.ts';
 import { auditPostings } from '../journal/posting-audit.ts';
 import { voidEntry } from '../journal/void.ts';
 import { runBulkOperation } from './bulk-operations.ts';
@@ -61,7 +62,7 @@ export const transactionRoutes: Route[] = [
   {
     method: 'GET',
     path: '/api/transactions/:id',
-    handle: (call) => readEntry(call.companyId, transactionId(call)),
+    handle: (call) => readEntry(call.companyId, journalFor(call.userRole), transactionId(call)),
   },
   {
     method: 'PUT',
@@ -113,13 +114,14 @@ export const transactionRoutes: Route[] = [
     handle: async (call) => {
       const accountId = readId(call.query.accountId);
       if (accountId === null) throw badRequest('Account ID is required');
-      return { offsetAccount: await readOffsetAccount(call.companyId, transactionId(call), accountId) };
+      const journal = journalFor(call.userRole);
+      return { offsetAccount: await readOffsetAccount(call.companyId, journal, transactionId(call), accountId) };
     },
   },
   {
     method: 'GET',
     path: '/api/register-transactions',
-    handle: async ({ companyId, query }) => {
+    handle: async ({ companyId, userRole, query }) => {
       const accountId = readId(query.accountId);
       if (accountId === null) throw badRequest('Account ID is required');
       const { page: askedPage, limit } = readPage(query, usualPage, 1000);
@@ -130,9 +132,17 @@ export const transactionRoutes: Route[] = [
         hideReconciled: query.hideReconciled === 'true',
         directOnly: query.directOnly === 'true',
       };
+      const journal = journalFor(userRole);
       const soughtId = readId(query.transactionId);
-      const page = (soughtId && (await findRegisterPage(companyId, accountId, soughtId, limit))) || askedPage;
-      const { totalCount, ...register } = await readRegister(companyId, accountId, filters, limit, (page - 1) * limit);
+      const page = (soughtId && (await findRegisterPage(companyId, journal, accountId, soughtId, limit))) || askedPage;
+      const { totalCount, ...register } = await readRegister(
+        companyId,
+        journal,
+        accountId,
+        filters,
+        limit,
+        (page - 1) * limit,
+      );
       return { ...register, pagination: paginationOf({ page, pageSize: limit }, totalCount) };
     },
   },
@@ -140,19 +150,25 @@ export const transactionRoutes: Route[] = [
 
 const transactionId = (call: CompanyCall) => pathId(call, 'Transaction not found');
 
-async function answerList({ companyId, query }: CompanyCall) {
+async function answerList({ companyId, userRole, query }: CompanyCall) {
   const { page, limit } = readPage(query, query.page ? usualPage : longestList, longestList);
-  const { transactions, totalCount } = await findEntries(companyId, query, limit, (page - 1) * limit);
+  const { transactions, totalCount } = await findEntries(
+    companyId,
+    journalFor(userRole),
+    query,
+    limit,
+    (page - 1) * limit,
+  );
   // Who asks for pages or for a number of entries knows that there may be more.
   const limitExceeded = !query.page && !query.limit && totalCount > longestList;
   return { transactions, limitExceeded, pagination: paginationOf({ page, pageSize: limit }, totalCount) };
 }
 
 /** One JSON array, sent while it is read: an export may be larger than what fits into memory. */
-function exportList({ companyId, query, reply }: CompanyCall): Readable {
+function exportList({ companyId, userRole, query, reply }: CompanyCall): Readable {
   async function* parts() {
     let separator = '[';
-    for await (const batch of exportEntries(companyId, query)) {
+    for await (const batch of exportEntries(companyId, journalFor(userRole), query)) {
       for (const entry of batch) {
         yield separator + JSON.stringify(entry);
         separator = ',\n';

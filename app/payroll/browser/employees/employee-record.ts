@@ -4,7 +4,8 @@ import { addStyles, html } from '../../../frame/browser/draw.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
-import { type Employee, type EmployeeList, type EmployeeName, seesPay } from '../../common/employees.ts';
+import { seesPay } from '../../../ledger/common/pay-readers.ts';
+import type { Employee, EmployeeList, EmployeeName } from '../../common/employees.ts';
 import styles from './employee-record.css' with { type: 'text' };
 
 addStyles(styles);

@@ -3,7 +3,7 @@
 import { authorOf } from '../../../frame/server/audit.ts';
 import { answerFile } from '../../../frame/server/downloads.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
-import { payrollRoles as roles, seesPay } from '../../common/employees.ts';
+import { payrollRoles as roles, seesPay } from '../../../ledger/common/pay-readers.ts';
 import {
   addContact,
   addDocument,

@@ -2,17 +2,10 @@
 // printed, and counts nothing that was paid later.
 
 import type { StubLine } from '../../../checks/common/printed-check.ts';
-import { queuePrivateChecks } from '../../../checks/server/checks/print-queue.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
-import { seesPay } from '../../common/employees.ts';
 import type { PaycheckDetail, PaycheckLine } from '../../common/paychecks.ts';
-import { type PayColumn, payLines, payrollOwner } from '../runs/pay-lines.ts';
-
-/** The print queue shows paychecks to those who run the payroll, with their paystub. */
-export function queuePaychecks(): void {
-  queuePrivateChecks({ ownerType: payrollOwner, areFor: seesPay, readStubs: readPaystubs });
-}
+import { type PayColumn, payLines } from '../runs/pay-lines.ts';
 
 interface PaidLine extends Record<Exclude<PayColumn, 'employer_taxes' | 'other_deductions'>, string> {
   /** The paycheck whose year the line counts for. */
@@ -44,7 +37,11 @@ export async function buildPaystubLines(
   return lineIds.map((id) => stubOf(id, byPaycheck.get(id) ?? []));
 }
 
-async function readPaystubs(companyId: number, transactionIds: readonly number[]): Promise<Map<number, StubLine[]>> {
+/** By the ids of their entries, for the print queue. */
+export async function readPaystubs(
+  companyId: number,
+  transactionIds: readonly number[],
+): Promise<Map<number, StubLine[]>> {
   const { rows } = await database.query<{ id: number; transaction_id: number }>(
     `SELECT line.id, run.transaction_id FROM payroll_imports run
        JOIN payroll_import_employees line ON line.payroll_import_id = run.id

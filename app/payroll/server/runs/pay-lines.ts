@@ -1,9 +1,6 @@
 // What a pay consists of: the amounts that registers and paychecks know, where each is kept, and to which account it goes.
 import type { PayLineKind } from '../../common/paychecks.ts';
 
-/** Owns the entries of payroll runs. */
-export const payrollOwner = 'payroll run';
-
 /**
  * What is withheld goes to one account for each office that is paid. Payroll liabilities are found by words of these names
  * ('payroll'), and sales taxes keep away from them.

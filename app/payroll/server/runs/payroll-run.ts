@@ -7,6 +7,7 @@ import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { type Columns, insertRow } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import { payrollOwner } from '../../../ledger/common/pay-readers.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { postEntry } from '../../../ledger/server/journal/journal.ts';
 import type { EntryHeader } from '../../../ledger/server/journal/posting.ts';
@@ -14,7 +15,7 @@ import { auditPostings } from '../../../ledger/server/journal/posting-audit.ts';
 import { voidEntry } from '../../../ledger/server/journal/void.ts';
 import type { PaycheckDetail } from '../../common/paychecks.ts';
 import { getPayableAccount, payrollTaxExpense, resolveExpenseAccount, wageExpense } from './pay-accounts.ts';
-import { payLines, payrollOwner } from './pay-lines.ts';
+import { payLines } from './pay-lines.ts';
 import {
   accountOf,
   describeImbalance,

@@ -1,12 +1,13 @@
 // Lists of what looks wrong in the journal and in payments. They change nothing.
 import { database } from '../../../frame/server/database.ts';
+import type { JournalView } from '../../../ledger/server/journal/journal-view.ts';
 
 /** The lines of the latest entries. */
-export async function readLatestMemos(companyId: number): Promise<object[]> {
+export async function readLatestMemos(companyId: number, journal: JournalView): Promise<object[]> {
   const { rows } = await database.query(
     `SELECT entry.id, entry.description, line.id AS entry_id, line.memo, line.debit, line.credit, line.account_id
-     FROM (SELECT id, description FROM transactions WHERE company_id = $1 ORDER BY id DESC LIMIT 10) entry
-     JOIN transaction_entries line ON line.transaction_id = entry.id
+     FROM (SELECT id, description FROM ${journal.entries} entry WHERE company_id = $1 ORDER BY id DESC LIMIT 10) entry
+     JOIN ${journal.lines} line ON line.transaction_id = entry.id
      ORDER BY entry.id DESC, line.id LIMIT 10`,
     [companyId],
   );
@@ -14,11 +15,11 @@ export async function readLatestMemos(companyId: number): Promise<object[]> {
 }
 
 /** The table admits no such line by now. Books that came from elsewhere may have been filled past its rules. */
-export async function findTwoSidedLines(companyId: number): Promise<object[]> {
+export async function findTwoSidedLines(companyId: number, journal: JournalView): Promise<object[]> {
   const { rows } = await database.query(
     `SELECT line.*, entry.description, account_name
-     FROM transaction_entries line
-     JOIN transactions entry ON entry.id = line.transaction_id
+     FROM ${journal.lines} line
+     JOIN ${journal.entries} entry ON entry.id = line.transaction_id
      JOIN accounts account ON account.id = line.account_id
      WHERE line.company_id = $1 AND line.debit > 0 AND line.credit > 0
      ORDER BY entry.transaction_date DESC, line.id DESC`,

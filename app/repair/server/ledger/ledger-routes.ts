@@ -3,6 +3,7 @@ import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/mo
 import { authorOf } from '../../../frame/server/audit.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, type Route, readId } from '../../../frame/server/routes.ts';
+import { journalFor } from '../../../ledger/server/journal/journal-view.ts';
 import { findRepeatedPayments, findSharedPaymentEntries, findTwoSidedLines, readLatestMemos } from './diagnostics.ts';
 import {
   findEmptyBills,
@@ -117,13 +118,13 @@ export const ledgerRoutes: Route[] = [
   {
     method: 'GET',
     path: '/api/debug/transaction-memos/:companyId',
-    handle: ({ companyId }) => readLatestMemos(companyId),
+    handle: ({ companyId, userRole }) => readLatestMemos(companyId, journalFor(userRole)),
   },
   {
     method: 'GET',
     path: '/api/diagnostic/corrupted-entries',
-    handle: async ({ companyId }) => {
-      const lines = await findTwoSidedLines(companyId);
+    handle: async ({ companyId, userRole }) => {
+      const lines = await findTwoSidedLines(companyId, journalFor(userRole));
       return { corrupted_entries: lines, count: lines.length };
     },
   },

@@ -105,8 +105,8 @@ export async function readCountedLines(
        entry.reference_number AS number, COALESCE(line.entity_name, ${partyNameSql}) AS name,
        COALESCE(line.memo, entry.description) AS memo, part.amount
      FROM (SELECT id, sum(amount) AS amount FROM counted GROUP BY id HAVING sum(amount) <> 0) part
-     JOIN transaction_entries line ON line.id = part.id
-     JOIN transactions entry ON entry.id = line.transaction_id
+     JOIN ${scope.journal.lines} line ON line.id = part.id
+     JOIN ${scope.journal.entries} entry ON entry.id = line.transaction_id
      ORDER BY line.transaction_date DESC, line.id DESC LIMIT $6`,
     [scope.companyId, [before, to], before, to, accountId, count, ...filter.params],
   );

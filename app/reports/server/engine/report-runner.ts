@@ -40,9 +40,9 @@ export async function runReportHandlerInternally<Result = any>(
   call: ReportCall,
   query: Record<string, string | undefined>,
 ): Promise<Result> {
-  const { companyId, body } = call;
+  const { companyId, userRole, body } = call;
   try {
-    const answer = await handler({ companyId, query, body });
+    const answer = await handler({ companyId, userRole, query, body });
     if (!(answer instanceof Answer)) return (answer ?? null) as Result;
     if (answer.status < 400) return answer.body as Result;
     throw new Refusal(answer.status, (answer.body as { error?: string } | null)?.error ?? '');

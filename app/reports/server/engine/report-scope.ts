@@ -5,10 +5,11 @@ import type { Runner } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, readId } from '../../../frame/server/routes.ts';
 import { entryFilter, normalizeReportDate } from '../../../ledger/server/dimensions/report-filters.ts';
+import { type JournalView, journalFor, wholeJournal } from '../../../ledger/server/journal/journal-view.ts';
 import type { AccountingMethod } from '../../common/statements.ts';
 
-/** All that handlers read of a call, which background jobs have too. */
-export type ReportCall = Pick<CompanyCall, 'companyId' | 'query' | 'body'>;
+/** All that handlers read of a call, which background jobs have too. Without a role, lines of payroll are left out. */
+export type ReportCall = Pick<CompanyCall, 'companyId' | 'query' | 'body'> & Partial<Pick<CompanyCall, 'userRole'>>;
 
 export interface LineFilter {
   /** Conditions on `line`, a row of `transaction_entries`, that begin with AND; empty without filters. */
@@ -20,6 +21,8 @@ export interface LineFilter {
 export interface ReportScope {
   companyId: number;
   basis: AccountingMethod;
+  /** What reports that list entries or lines read. */
+  journal: JournalView;
   /** The conditions with their parameters numbered from there on. */
   filterFrom(firstParameter: number): LineFilter;
   /** Tells scopes of one company apart. */
@@ -58,7 +61,9 @@ export function readScope(call: ReportCall, basis: AccountingMethod): ReportScop
     };
   };
   const chosen = (method || basis) as AccountingMethod;
-  return { companyId: call.companyId, basis: chosen, filterFrom, key: keyOf(chosen, tags, filterFrom(1)) };
+  const journal = journalFor(call.userRole);
+  const key = keyOf(chosen, tags, filterFrom(1)) + (journal === wholeJournal ? '' : '_without-pay');
+  return { companyId: call.companyId, basis: chosen, journal, filterFrom, key };
 }
 
 function keyOf(basis: string, tags: readonly (readonly [string, number])[], { params }: LineFilter): string {

@@ -4,6 +4,7 @@ import { centsToDecimal } from '../../../frame/common/money.ts';
 import { database } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { CompanyCall, Route } from '../../../frame/server/routes.ts';
+import { journalFor } from '../../../ledger/server/journal/journal-view.ts';
 import { partyNameSql } from '../../../ledger/server/transactions/journal-read.ts';
 import { sumAccounts } from '../engine/account-sums.ts';
 import { readReportAccounts } from '../engine/report-accounts.ts';
@@ -47,10 +48,11 @@ async function exportTransactions(call: CompanyCall) {
   const [from, to] = [readReportDate(call, 'startDate'), readReportDate(call, 'endDate')];
   if (!from || !to)
     throw badRequest('Start and end dates required', { success: false, message: 'Start and end dates required' });
+  const journal = journalFor(call.userRole);
   const { rows } = await database.query(
     `SELECT entry.transaction_date, transaction_type, entry.description, account_name, debit, credit,
        COALESCE(line.entity_name, ${partyNameSql}) AS entity_name
-     FROM transactions entry JOIN transaction_entries line ON line.transaction_id = entry.id
+     FROM ${journal.entries} entry JOIN ${journal.lines} line ON line.transaction_id = entry.id
      JOIN accounts account ON account.id = line.account_id
      WHERE entry.company_id = $1 AND entry.transaction_date BETWEEN $2 AND $3
      ORDER BY entry.transaction_date, entry.id, line.id`,

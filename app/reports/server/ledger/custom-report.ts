@@ -54,7 +54,7 @@ export function customReportHandler(call: ReportCall): Promise<CustomReport> {
 
 async function readLines(
   client: Runner,
-  { filterFrom }: ReportScope,
+  { filterFrom, journal }: ReportScope,
   accountIds: number[],
   { from, to }: { from: string | null; to: string },
   after: Place | null,
@@ -65,13 +65,13 @@ async function readLines(
     `SELECT line.id, line.transaction_id, line.transaction_date, account.id AS account_id, account_name, account_type,
        entry.description, line.memo, line.debit::float8 AS debit, line.credit::float8 AS credit
      FROM (
-       SELECT * FROM transaction_entries line
+       SELECT * FROM ${journal.lines} line
        WHERE line.account_id = ANY ($1) AND (line.transaction_date, line.id) > ($2::date, $3::integer)
          AND line.transaction_date <= $4 ${filter.sql}
        ORDER BY line.transaction_date, line.id LIMIT $5
      ) line
      JOIN accounts account ON account.id = line.account_id
-     JOIN transactions entry ON entry.id = line.transaction_id
+     JOIN ${journal.entries} entry ON entry.id = line.transaction_id
      ORDER BY line.transaction_date, line.id`,
     [accountIds, after?.day ?? from ?? '-infinity', after?.id ?? 0, to, count, ...filter.params],
   );

@@ -3,6 +3,7 @@
 
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { DEBIT_INCREASE_TYPES_SQL } from '../../../ledger/common/account-types.ts';
+import { journalFor } from '../../../ledger/server/journal/journal-view.ts';
 import type { BalanceDiagnosis } from '../../common/ledgers.ts';
 import { type ReportCall, readReportDate } from '../engine/report-scope.ts';
 import { reportSnapshot } from '../engine/report-snapshot.ts';
@@ -12,6 +13,7 @@ const mostListed = 100;
 
 export function balanceDiagnosticsHandler(call: ReportCall): Promise<BalanceDiagnosis> {
   const asOfDate = readReportDate(call, 'asOfDate') ?? todayLocal();
+  const journal = journalFor(call.userRole);
   return reportSnapshot(async (client) => {
     const find = async <Finding>(text: string) =>
       (await client.query<Finding>(text, [call.companyId, asOfDate, mostListed])).rows;
@@ -32,13 +34,13 @@ export function balanceDiagnosticsHandler(call: ReportCall): Promise<BalanceDiag
              sum(debit - credit)::float8 AS difference
            FROM transaction_entries WHERE company_id = $1 AND transaction_date <= $2
            GROUP BY transaction_id HAVING sum(debit) <> sum(credit)
-         ) line JOIN transactions entry ON entry.id = line.transaction_id
+         ) line JOIN ${journal.entries} entry ON entry.id = line.transaction_id
          ORDER BY entry.transaction_date, entry.id LIMIT $3`,
       ),
       misdatedTransactions: await find(
         `SELECT DISTINCT entry.id, entry.transaction_date AS date, line.transaction_date AS "lineDate", description,
            reference_number AS number
-         FROM transactions entry JOIN transaction_entries line ON line.transaction_id = entry.id
+         FROM ${journal.entries} entry JOIN transaction_entries line ON line.transaction_id = entry.id
          WHERE entry.company_id = $1 AND line.transaction_date <> entry.transaction_date
            AND least(line.transaction_date, entry.transaction_date) <= $2
          ORDER BY entry.transaction_date, entry.id LIMIT $3`,

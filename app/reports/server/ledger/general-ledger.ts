@@ -130,13 +130,14 @@ export async function readLinePage(
   const start = after ?? { day: addDays(from, -1), id: 2_147_483_647 };
   const opening = sign * (await balanceUpTo(client, scope, accountId, start));
   const rows = await readLines(client, scope, accountId, start, to, limit + 1);
-  const shown = rows.slice(0, limit);
+  const counted = rows.slice(0, limit);
   let balance = opening;
-  const lines = shown.map(({ debit, credit, ...line }): LedgerLine => {
+  const lines = counted.flatMap(({ debit, credit, isHidden, ...line }): LedgerLine[] => {
     balance += sign * (toCents(debit)! - toCents(credit)!);
-    return { ...line, debit: Number(debit), credit: Number(credit), balance: centsToNumber(balance) };
+    if (isHidden) return [];
+    return [{ ...line, debit: Number(debit), credit: Number(credit), balance: centsToNumber(balance) }];
   });
-  const last = shown.at(-1);
+  const last = counted.at(-1);
   const next = last && rows.length > limit ? `${last.date}_${last.id}` : null;
   return { account, openingBalance: centsToNumber(opening), lines, next };
 }
@@ -164,6 +165,7 @@ async function balanceUpTo(client: Runner, scope: ReportScope, accountId: number
 interface LineRow extends Omit<LedgerLine, 'debit' | 'credit' | 'balance'> {
   debit: string;
   credit: string;
+  isHidden: boolean;
 }
 
 async function readLines(
@@ -178,13 +180,14 @@ async function readLines(
   const { rows } = await client.query<LineRow>(
     `SELECT line.id, line.transaction_id AS "transactionId", line.transaction_date AS date, entry.transaction_type AS type,
        entry.reference_number AS number, COALESCE(line.entity_name, ${partyNameSql}) AS name,
-       COALESCE(line.memo, entry.description) AS memo, line.debit, line.credit
+       COALESCE(line.memo, entry.description) AS memo, line.debit, line.credit,
+       line.is_hidden AS "isHidden"
      FROM (
-       SELECT * FROM transaction_entries line
+       SELECT * FROM ${scope.journal.countedLines} line
        WHERE line.account_id = $1 AND (line.transaction_date, line.id) > ($2::date, $3::integer) AND line.transaction_date <= $4
          ${filter.sql}
        ORDER BY line.transaction_date, line.id LIMIT $5
-     ) line JOIN transactions entry ON entry.id = line.transaction_id
+     ) line LEFT JOIN ${scope.journal.entries} entry ON entry.id = line.transaction_id
      ORDER BY line.transaction_date, line.id`,
     [accountId, day, id, to, count, ...filter.params],
   );

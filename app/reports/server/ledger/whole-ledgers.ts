@@ -4,6 +4,7 @@ import type { Runner } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { isDebitIncreaseType } from '../../../ledger/common/account-types.ts';
+import { journalFor } from '../../../ledger/server/journal/journal-view.ts';
 import { accountDetailRow, accountDetailTable, openingRow } from '../../common/activity-tables.ts';
 import {
   joinTexts,
@@ -55,10 +56,10 @@ async function readWholeLedger(...[client, call, context]: Parameters<ReadWhole>
 }
 
 async function readWholeJournal(...[client, call, context]: Parameters<ReadWhole>): Promise<WholeLedger> {
-  const period = readPeriod(call);
+  const [journal, period] = [journalFor(call.userRole), readPeriod(call)];
   async function* parts() {
     for (let after: string | null = ''; after !== null; ) {
-      const page = await readJournalPage(client, call.companyId, period, readPlace(after), entriesAtOnce);
+      const page = await readJournalPage(client, call.companyId, journal, period, readPlace(after), entriesAtOnce);
       yield page.transactions.flatMap(journalEntryRows);
       after = page.next;
     }

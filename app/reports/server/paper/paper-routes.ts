@@ -48,7 +48,7 @@ const fewLedgers = fewAtOnce(2, 'Two of your ledgers are being made already. Wai
 function readLedger(call: CompanyCall, name: WholeLedgerName, company: string) {
   const { query, filters } = fieldsOf(call.body);
   const parameters = Object.fromEntries(Object.entries(fieldsOf(query)).map(([key, value]) => [key, textOf(value)]));
-  const request = { companyId: call.companyId, query: parameters, body: undefined };
+  const request = { companyId: call.companyId, userRole: call.userRole, query: parameters, body: undefined };
   return fewLedgers(call, () =>
     reportSnapshot(async (client) => {
       const ledger = await readWhole(name, client, request, { company, filters: textsOf(filters) });

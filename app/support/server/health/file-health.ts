@@ -3,6 +3,7 @@
 import { performance } from 'node:perf_hooks';
 import { database, query } from '../../../frame/server/database.ts';
 import { readChart } from '../../../ledger/server/accounts/chart.ts';
+import { wholeJournal } from '../../../ledger/server/journal/journal-view.ts';
 import { findEntries } from '../../../ledger/server/transactions/journal-search.ts';
 import { readRegister } from '../../../ledger/server/transactions/register.ts';
 import type { FileHealth, HealthLevel, HealthProbe, LightHealth } from '../../common/health.ts';
@@ -36,13 +37,13 @@ export async function checkFileHealth(companyId: number, companyIds: readonly nu
   const largest = rows[0]?.account_id;
   const probes = [
     await time('Chart of accounts with balances', () => readChart(database, companyId, false)),
-    await time('List of transactions', () => findEntries(companyId, {}, page, 0)),
+    await time('List of transactions', () => findEntries(companyId, wholeJournal, {}, page, 0)),
   ];
   if (largest !== undefined)
     probes.push(
-      await time('Largest register', () => readRegister(companyId, largest, {}, page, 0)),
+      await time('Largest register', () => readRegister(companyId, wholeJournal, largest, {}, page, 0)),
       await time('Search in the largest register', () =>
-        readRegister(companyId, largest, { search: 'payment' }, page, 0),
+        readRegister(companyId, wholeJournal, largest, { search: 'payment' }, page, 0),
       ),
     );
   const slowest = Math.max(...probes.map((probe) => probe.ms));

@@ -21,6 +21,8 @@ export interface PackagePart {
 
 interface PackageRequest {
   companyId: number;
+  /** Of whoever has it made. */
+  userRole: string;
   company: string;
   taxYear: number;
 }
@@ -71,9 +73,9 @@ const readers: Record<PackageReport, (request: PackageRequest) => Promise<Packag
 
 const contextOf = ({ company }: PackageRequest) => ({ company, hideZeros: true });
 
-function run({ companyId, taxYear }: PackageRequest, name: string) {
+function run({ companyId, userRole, taxYear }: PackageRequest, name: string) {
   const handler = findReportHandler(`/api/reports/${name}`);
-  return runReportHandlerInternally(handler, { companyId, query: {}, body: undefined }, queryOf(taxYear));
+  return runReportHandlerInternally(handler, { companyId, userRole, query: {}, body: undefined }, queryOf(taxYear));
 }
 
 function queryOf(taxYear: number) {
@@ -81,8 +83,8 @@ function queryOf(taxYear: number) {
   return { dateFrom: start, dateTo: end, asOfDate: end };
 }
 
-function readLedger({ companyId, company, taxYear }: PackageRequest): Promise<PackagePart[]> {
-  const call = { companyId, query: queryOf(taxYear), body: undefined };
+function readLedger({ companyId, userRole, company, taxYear }: PackageRequest): Promise<PackagePart[]> {
+  const call = { companyId, userRole, query: queryOf(taxYear), body: undefined };
   return reportSnapshot(async (client) => {
     const ledger = await readWhole('general-ledger', client, call, { company });
     const parts: string[] = [];

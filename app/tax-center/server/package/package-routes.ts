@@ -27,8 +27,7 @@ export const packageRoutes: Route[] = [
     path: '/api/tax/package/build',
     writes: 'viewersToo',
     failure: 'Failed to build the tax package',
-    handle: async (call) =>
-      answerFile(call, await fewBuilds(call, () => buildTaxPackage(call.companyId, call.user.id, call.body))),
+    handle: async (call) => answerFile(call, await fewBuilds(call, () => buildTaxPackage(call, call.body))),
   },
   {
     method: 'GET',

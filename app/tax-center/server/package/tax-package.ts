@@ -8,6 +8,7 @@ import { query } from '../../../frame/server/database.ts';
 import type { ServedFile } from '../../../frame/server/downloads.ts';
 import { emitProgress } from '../../../frame/server/events.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
+import type { CompanyCall } from '../../../frame/server/routes.ts';
 import { runInWorker } from '../../../frame/server/workers.ts';
 import {
   type PackageFormat,
@@ -21,13 +22,16 @@ import { taxFileName } from '../returns/tax-files.ts';
 import { readPackageReports } from './package-reports.ts';
 import type { drawPackage, writePackage } from './package-worker.ts';
 
-export async function buildTaxPackage(companyId: number, userId: number, body: unknown): Promise<ServedFile> {
+/** For whom a package is made. */
+export type PackageReader = Pick<CompanyCall, 'companyId' | 'userRole' | 'user'>;
+
+export async function buildTaxPackage(reader: PackageReader, body: unknown): Promise<ServedFile> {
   const { taxYear: year, reports: sent, packageFormat } = fieldsOf(body);
   const taxYear = taxYearIn(year);
   const selected = packageReports.filter((report) => Array.isArray(sent) && sent.includes(report));
   if (selected.length === 0) throw badRequest('Please select at least one report to include');
-  return drawFile(companyId, taxYear, selected, formatOf(packageFormat), (progress) =>
-    emitProgress(userId, packageProgressEvent, progress),
+  return drawFile(reader, taxYear, selected, formatOf(packageFormat), (progress) =>
+    emitProgress(reader.user.id, packageProgressEvent, progress),
   );
 }
 
@@ -39,7 +43,7 @@ const limits = {
 };
 
 async function drawFile(
-  companyId: number,
+  { companyId, userRole }: PackageReader,
   taxYear: number,
   selected: readonly PackageReport[],
   format: PackageFormat,
@@ -50,7 +54,7 @@ async function drawFile(
     [companyId],
   );
   const { name: company, tax_id: ein, country } = rows[0]!;
-  const reports = await readPackageReports({ companyId, company, taxYear }, selected, (name, done, total) =>
+  const reports = await readPackageReports({ companyId, userRole, company, taxYear }, selected, (name, done, total) =>
     onProgress({ name, done, total }),
   );
   const paper = {
