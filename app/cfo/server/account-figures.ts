@@ -2,6 +2,7 @@
 // all ask here, so that they agree with each other and with the reports.
 import { addDays, addMonths } from '../../frame/common/dates.ts';
 import type { Runner } from '../../frame/server/database.ts';
+import { journalWithoutPay } from '../../ledger/server/journal/journal-view.ts';
 import { type SummedSpan, sumAccounts } from '../../reports/server/engine/account-sums.ts';
 import { type ReportAccount, readReportAccounts } from '../../reports/server/engine/report-accounts.ts';
 import type { ReportScope } from '../../reports/server/engine/report-scope.ts';
@@ -29,7 +30,13 @@ export interface AccountFigures {
 
 /** All that was posted counts, whichever basis the company reports on: what is owed matters here. */
 export function accrualScope(companyId: number): ReportScope {
-  return { companyId, basis: 'accrual', filterFrom: () => ({ sql: '', params: [] }), key: 'accrual' };
+  return {
+    companyId,
+    basis: 'accrual',
+    journal: journalWithoutPay,
+    filterFrom: () => ({ sql: '', params: [] }),
+    key: 'accrual',
+  };
 }
 
 export async function readAccountFigures(

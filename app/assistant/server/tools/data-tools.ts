@@ -8,6 +8,7 @@ import { badRequest } from '../../../frame/server/refusal.ts';
 import type { Route } from '../../../frame/server/routes.ts';
 import { fiscalYearContaining } from '../../../ledger/common/fiscal-years.ts';
 import { readChart } from '../../../ledger/server/accounts/chart.ts';
+import { journalWithoutPay } from '../../../ledger/server/journal/journal-view.ts';
 import { findEntries } from '../../../ledger/server/transactions/journal-search.ts';
 import { summarizeCustomers } from '../../../parties/server/customers.ts';
 import { readVendors } from '../../../parties/server/vendors.ts';
@@ -142,7 +143,8 @@ async function queryBooks(companyId: number, { kind, limit: asked }: Input) {
     );
   if (kind !== 'recent_transactions')
     throw badRequest('kind must be "overdue_invoices", "unpaid_bills" or "recent_transactions"');
-  const { transactions, totalCount } = await findEntries(companyId, {}, limit, 0);
+  // What people earn is told to no service outside.
+  const { transactions, totalCount } = await findEntries(companyId, journalWithoutPay, {}, limit, 0);
   return {
     count: totalCount,
     rows: transactions.map((entry) => ({

@@ -2,6 +2,7 @@ import { authorOf } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, created, type Route, readId } from '../../../frame/server/routes.ts';
+import { journalFor } from '../../../ledger/server/journal/journal-view.ts';
 import { releaseRestriction } from './releases.ts';
 import {
   createRestriction,
@@ -40,7 +41,9 @@ export const restrictionRoutes: Route[] = [
     method: 'GET',
     path: `${path}/:id/transactions`,
     failure: 'Failed to load transactions',
-    handle: async (call) => ({ transactions: await readRestrictedEntries(database, call.companyId, validId(call)) }),
+    handle: async (call) => ({
+      transactions: await readRestrictedEntries(database, call.companyId, journalFor(call.userRole), validId(call)),
+    }),
   },
   { method: 'POST', path, handle: async (call) => created(await createRestriction(authorOf(call), call.body)) },
   {

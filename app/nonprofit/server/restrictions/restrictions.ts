@@ -11,6 +11,7 @@ import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts'
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { type Columns, insertRow, updateRow } from '../../../frame/server/rows.ts';
 import { deleteRestrictionTag, saveRestrictionTag } from '../../../ledger/server/dimensions/restriction-tags.ts';
+import type { JournalView } from '../../../ledger/server/journal/journal-view.ts';
 import { classOfRestriction, type RestrictionType, restrictionTypes } from '../../common/net-assets.ts';
 import type { DonorRestriction, ListedRestriction, RestrictedEntry } from '../../common/restrictions.ts';
 import { restrictedAccount } from './net-asset-accounts.ts';
@@ -84,11 +85,16 @@ export async function readRestriction(client: Runner, companyId: number, id: num
   return describeRestriction(rows[0], (await readRestrictionBalances(client, companyId, todayLocal(), id)).get(id));
 }
 
-export async function readRestrictedEntries(client: Runner, companyId: number, id: number): Promise<RestrictedEntry[]> {
+export async function readRestrictedEntries(
+  client: Runner,
+  companyId: number,
+  journal: JournalView,
+  id: number,
+): Promise<RestrictedEntry[]> {
   await readRestriction(client, companyId, id);
   const { rows } = await client.query<RestrictedEntry>(
     `SELECT id, transaction_date, description, total_amount, transaction_type, reference_number
-     FROM transactions JOIN (${restrictedEntriesSql}) each ON entry_id = id
+     FROM ${journal.entries} entry JOIN (${restrictedEntriesSql}) each ON entry_id = id
      WHERE restriction_id = $2 ORDER BY transaction_date DESC, id DESC`,
     [companyId, id],
   );
