@@ -2,6 +2,9 @@ import type { Area } from '../../frame/server/area.ts';
 import { beforeEntriesGo } from '../../ledger/server/journal/entries-that-go.ts';
 import { beforeYearCloses } from '../../ledger/server/year-end/reserved-income.ts';
 import { accountSubtypeRoutes } from './account-subtype-routes.ts';
+import { churchRoutes } from './church/church-routes.ts';
+import { voidContributions } from './gifts/contributions.ts';
+import { giftRoutes } from './gifts/gift-routes.ts';
 import { programRoutes } from './program-routes.ts';
 import { reactivateRestrictions } from './restrictions/releases.ts';
 import { closeRestrictedIncome } from './restrictions/restricted-closing.ts';
@@ -11,10 +14,11 @@ import { schema } from './schema.ts';
 export const area: Area = {
   name: 'nonprofit',
   schema,
-  routes: [...accountSubtypeRoutes, ...programRoutes, ...restrictionRoutes],
+  routes: [...accountSubtypeRoutes, ...programRoutes, ...restrictionRoutes, ...giftRoutes, ...churchRoutes],
   edition: { key: 'church', tables: ['ch_offering_batches'] },
   connect() {
     beforeYearCloses(closeRestrictedIncome);
     beforeEntriesGo(reactivateRestrictions);
+    beforeEntriesGo(voidContributions);
   },
 };

@@ -154,4 +154,152 @@ export const schema: SchemaSection[] = [
       contribution_details: { calledAs: ['gift', 'contribution'] },
     },
   },
+  {
+    name: 'pledges, housing allowances and statements',
+    run: `
+      CREATE TABLE IF NOT EXISTS ch_pledges (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        donor_id INTEGER NOT NULL REFERENCES donors,
+        fund_id INTEGER NOT NULL REFERENCES ch_funds,
+        campaign_name TEXT,
+        pledge_amount DECIMAL(15,2) NOT NULL CHECK (pledge_amount > 0),
+        start_date DATE NOT NULL,
+        end_date DATE NOT NULL,
+        frequency TEXT NOT NULL DEFAULT 'monthly'
+          CHECK (frequency IN ('weekly', 'monthly', 'quarterly', 'annually', 'one_time')),
+        status TEXT NOT NULL DEFAULT 'active' CHECK (status IN ('active', 'cancelled')),
+        notes TEXT,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        CHECK (end_date >= start_date)
+      );
+      CREATE INDEX IF NOT EXISTS ch_pledges_by_company ON ch_pledges (company_id);
+      CREATE INDEX IF NOT EXISTS ch_pledges_by_donor ON ch_pledges (donor_id);
+      CREATE INDEX IF NOT EXISTS ch_pledges_by_fund ON ch_pledges (fund_id);
+
+      CREATE TABLE IF NOT EXISTS ch_housing_allowances (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        minister_name TEXT NOT NULL,
+        employee_id INTEGER REFERENCES employees ON DELETE SET NULL,
+        tax_year INTEGER NOT NULL,
+        designated_amount DECIMAL(15,2) NOT NULL,
+        resolution_date DATE NOT NULL,
+        resolution_body TEXT NOT NULL DEFAULT 'Church Board',
+        home_type TEXT NOT NULL DEFAULT 'owned' CHECK (home_type IN ('owned', 'rented', 'parsonage')),
+        amount_paid DECIMAL(15,2) NOT NULL DEFAULT 0,
+        actual_expenses DECIMAL(15,2), -- empty: not reported yet
+        fair_rental_value DECIMAL(15,2),
+        notes TEXT,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        updated_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        UNIQUE (company_id, minister_name, tax_year)
+      );
+      CREATE INDEX IF NOT EXISTS ch_housing_allowances_by_employee ON ch_housing_allowances (employee_id)
+        WHERE employee_id IS NOT NULL;
+
+      CREATE TABLE IF NOT EXISTS contribution_statement_runs (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        donor_id INTEGER NOT NULL REFERENCES donors ON DELETE CASCADE,
+        tax_year INTEGER NOT NULL,
+        status TEXT NOT NULL, -- 'sent' once the mail server has taken it; 'failed'
+        sent_to TEXT,
+        total_amount DECIMAL(15,2) NOT NULL DEFAULT 0,
+        error TEXT,
+        created_by INTEGER REFERENCES users ON DELETE SET NULL,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+      CREATE INDEX IF NOT EXISTS contribution_statement_runs_by_year
+        ON contribution_statement_runs (company_id, tax_year, created_at);
+      CREATE INDEX IF NOT EXISTS contribution_statement_runs_by_donor ON contribution_statement_runs (donor_id, tax_year);
+      CREATE INDEX IF NOT EXISTS contribution_statement_runs_by_user ON contribution_statement_runs (created_by)
+        WHERE created_by IS NOT NULL;`,
+    tables: {
+      contribution_statement_runs: { calledAs: ['contribution_statement'] },
+    },
+  },
+  {
+    name: 'online giving',
+    run: `
+      CREATE TABLE IF NOT EXISTS ch_giving_config (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL UNIQUE REFERENCES companies ON DELETE CASCADE,
+        slug TEXT NOT NULL UNIQUE,
+        publish_token_encrypted TEXT NOT NULL, -- proves to the giving service whose page this is
+        headline TEXT,
+        message TEXT,
+        presets TEXT, -- a JSON array of numbers
+        allow_custom_amount BOOLEAN NOT NULL DEFAULT TRUE,
+        offer_recurring BOOLEAN NOT NULL DEFAULT TRUE,
+        offer_fee_coverage BOOLEAN NOT NULL DEFAULT TRUE,
+        fee_percent DECIMAL(6,3) NOT NULL DEFAULT 2.9,
+        fee_flat DECIMAL(15,2) NOT NULL DEFAULT 0.30,
+        manage_portal_url TEXT,
+        contact_email TEXT,
+        is_live BOOLEAN NOT NULL DEFAULT FALSE,
+        last_published_at TIMESTAMPTZ,
+        stripe_account_id TEXT, -- whose payments have been read
+        read_up_to TIMESTAMPTZ, -- payments at Stripe that were made before are known
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+
+      CREATE TABLE IF NOT EXISTS ch_giving_links (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        fund_id INTEGER NOT NULL REFERENCES ch_funds,
+        mode TEXT NOT NULL, -- 'one_time' or 'monthly'
+        amount DECIMAL(15,2), -- empty: the giver types it
+        fee_covered BOOLEAN NOT NULL DEFAULT FALSE,
+        charge_amount DECIMAL(15,2),
+        stripe_account_id TEXT NOT NULL, -- which made it: links of another account pay into another bank
+        stripe_link_id TEXT NOT NULL,
+        stripe_link_url TEXT NOT NULL,
+        is_active BOOLEAN NOT NULL DEFAULT TRUE,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        UNIQUE (company_id, stripe_link_id)
+      );
+      CREATE INDEX IF NOT EXISTS ch_giving_links_by_fund ON ch_giving_links (fund_id);
+
+      CREATE TABLE IF NOT EXISTS ch_online_gifts (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        stripe_charge_id TEXT NOT NULL,
+        fund_id INTEGER NOT NULL REFERENCES ch_funds,
+        donor_id INTEGER NOT NULL REFERENCES donors,
+        donor_name TEXT,
+        donor_email TEXT,
+        gross DECIMAL(15,2) NOT NULL,
+        fee DECIMAL(15,2) NOT NULL DEFAULT 0,
+        refunded DECIMAL(15,2) NOT NULL DEFAULT 0, -- so much of the gross was paid back and is booked
+        fee_covered BOOLEAN NOT NULL DEFAULT FALSE,
+        kind TEXT NOT NULL DEFAULT 'one_time', -- or 'recurring'
+        subscription_id TEXT,
+        occurred_at TIMESTAMPTZ NOT NULL,
+        status TEXT NOT NULL DEFAULT 'recorded', -- or 'refunded'
+        needs_donor_review BOOLEAN NOT NULL DEFAULT FALSE,
+        transaction_id INTEGER REFERENCES transactions ON DELETE SET NULL,
+        contribution_detail_id INTEGER REFERENCES contribution_details ON DELETE SET NULL,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        UNIQUE (company_id, stripe_charge_id)
+      );
+      CREATE INDEX IF NOT EXISTS ch_online_gifts_by_day ON ch_online_gifts (company_id, occurred_at);
+      CREATE INDEX IF NOT EXISTS ch_online_gifts_by_fund ON ch_online_gifts (fund_id);
+      CREATE INDEX IF NOT EXISTS ch_online_gifts_by_donor ON ch_online_gifts (donor_id);
+      CREATE INDEX IF NOT EXISTS ch_online_gifts_by_entry ON ch_online_gifts (transaction_id)
+        WHERE transaction_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS ch_online_gifts_by_contribution ON ch_online_gifts (contribution_detail_id)
+        WHERE contribution_detail_id IS NOT NULL;`,
+    tables: {
+      // A copy takes no gifts: its page, its links and its account at Stripe are those of the original.
+      ch_giving_config: {
+        ids: { stripe_account_id: null },
+        inCopies: { is_live: 'FALSE' },
+        reaches: ['slug'],
+      },
+      ch_giving_links: { ids: { stripe_account_id: null, stripe_link_id: null }, reaches: ['stripe_link_id'] },
+      ch_online_gifts: { ids: { stripe_charge_id: null, subscription_id: null } },
+    },
+  },
 ];
