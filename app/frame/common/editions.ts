@@ -19,6 +19,7 @@ export const editions = {
     'religious',
     'worship',
   ],
+  nonprofit: ['non-profit', 'nonprofit', 'not-for-profit', 'charit', 'foundation'],
   preschool: [
     'preschool',
     'pre-school',

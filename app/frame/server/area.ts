@@ -11,8 +11,8 @@ export interface Area {
   routes?: readonly Route[];
   jobs?: readonly Job[];
   callers?: CallerRules;
-  /** For an area that one trade uses. */
-  edition?: AreaEdition;
+  /** For an area that one trade uses, or several. */
+  edition?: AreaEdition | AreaEdition[];
   /** Takes the events that other programs may hear of; one area does. */
   webhooks?: WebhookListener;
   /** Tells areas that this one builds on what they are to call here. */

@@ -6,6 +6,7 @@ import { churchRoutes } from './church/church-routes.ts';
 import { voidContributions } from './gifts/contributions.ts';
 import { giftRoutes } from './gifts/gift-routes.ts';
 import { programRoutes } from './program-routes.ts';
+import { reportRoutes } from './reports/report-routes.ts';
 import { reactivateRestrictions } from './restrictions/releases.ts';
 import { closeRestrictedIncome } from './restrictions/restricted-closing.ts';
 import { restrictionRoutes } from './restrictions/restriction-routes.ts';
@@ -14,8 +15,18 @@ import { schema } from './schema.ts';
 export const area: Area = {
   name: 'nonprofit',
   schema,
-  routes: [...accountSubtypeRoutes, ...programRoutes, ...restrictionRoutes, ...giftRoutes, ...churchRoutes],
-  edition: { key: 'church', tables: ['ch_offering_batches'] },
+  routes: [
+    ...accountSubtypeRoutes,
+    ...programRoutes,
+    ...restrictionRoutes,
+    ...giftRoutes,
+    ...churchRoutes,
+    ...reportRoutes,
+  ],
+  edition: [
+    { key: 'church', tables: ['ch_offering_batches'] },
+    { key: 'nonprofit', tables: ['donor_restrictions'] },
+  ],
   connect() {
     beforeYearCloses(closeRestrictedIncome);
     beforeEntriesGo(reactivateRestrictions);
