@@ -11,6 +11,7 @@ import { reactivateRestrictions } from './restrictions/releases.ts';
 import { closeRestrictedIncome } from './restrictions/restricted-closing.ts';
 import { restrictionRoutes } from './restrictions/restriction-routes.ts';
 import { schema } from './schema.ts';
+import { statementRoutes } from './statements/statement-routes.ts';
 
 export const area: Area = {
   name: 'nonprofit',
@@ -22,6 +23,7 @@ export const area: Area = {
     ...giftRoutes,
     ...churchRoutes,
     ...reportRoutes,
+    ...statementRoutes,
   ],
   edition: [
     { key: 'church', tables: ['ch_offering_batches'] },
