@@ -138,7 +138,7 @@ function removedLines({ results, kept }: Rollback): TemplateResult {
   );
   const rest =
     kept > 0
-      ? ['', `${countOf(kept, 'line')} of it stay: accepted or ignored since. Undo that in the review first.`]
+      ? ['', `Still there: ${countOf(kept, 'line')}, accepted or ignored since. Undo that in the review first.`]
       : [];
   const done =
     kept > 0 ? 'Only a part of this import was rolled back.' : 'Bank import rollback completed successfully!';
