@@ -1,4 +1,4 @@
-// Matters of law firms, and what their timekeepers cost. All rows belong to a company.
+// Matters of law firms, what their timekeepers cost, and the money that clients have in trust. All rows belong to a company.
 import type { SchemaSection } from '../../frame/server/schema.ts';
 
 export const schema: SchemaSection[] = [
@@ -60,5 +60,149 @@ export const schema: SchemaSection[] = [
 
       ALTER TABLE time_entries ADD COLUMN IF NOT EXISTS matter_id INTEGER REFERENCES matters;
       CREATE INDEX IF NOT EXISTS time_entries_by_matter ON time_entries (matter_id) WHERE matter_id IS NOT NULL;`,
+  },
+  {
+    name: 'conflict checks and histories of matters',
+    run: `
+      CREATE TABLE IF NOT EXISTS conflict_check_records (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        search_query TEXT NOT NULL,
+        prospective_client_name TEXT,
+        results_count INTEGER NOT NULL,
+        results_summary JSONB NOT NULL, -- what was found, as it stood then
+        performed_by INTEGER REFERENCES users ON DELETE SET NULL,
+        performed_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        cleared_for_engagement BOOLEAN, -- empty until somebody decides
+        cleared_notes TEXT,
+        linked_customer_id INTEGER REFERENCES customers ON DELETE SET NULL,
+        linked_matter_id INTEGER REFERENCES matters ON DELETE SET NULL
+      );
+      CREATE INDEX IF NOT EXISTS conflict_check_records_by_time ON conflict_check_records (company_id, performed_at);
+      CREATE INDEX IF NOT EXISTS conflict_check_records_by_user ON conflict_check_records (performed_by)
+        WHERE performed_by IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS conflict_check_records_by_customer ON conflict_check_records (linked_customer_id)
+        WHERE linked_customer_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS conflict_check_records_by_matter ON conflict_check_records (linked_matter_id)
+        WHERE linked_matter_id IS NOT NULL;
+
+      ALTER TABLE matters ADD COLUMN IF NOT EXISTS conflict_check_id INTEGER REFERENCES conflict_check_records;
+      CREATE INDEX IF NOT EXISTS matters_by_check ON matters (conflict_check_id) WHERE conflict_check_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS matters_by_opening ON matters (company_id, opened_date);
+
+      CREATE TABLE IF NOT EXISTS matter_status_history (
+        id SERIAL PRIMARY KEY,
+        matter_id INTEGER NOT NULL REFERENCES matters ON DELETE CASCADE,
+        old_status TEXT,
+        new_status TEXT NOT NULL,
+        changed_by INTEGER REFERENCES users ON DELETE SET NULL,
+        changed_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        notes TEXT
+      );
+      CREATE INDEX IF NOT EXISTS matter_status_history_by_matter ON matter_status_history (matter_id, changed_at);
+      CREATE INDEX IF NOT EXISTS matter_status_history_by_user ON matter_status_history (changed_by)
+        WHERE changed_by IS NOT NULL;
+
+      CREATE INDEX IF NOT EXISTS time_entries_unbilled ON time_entries (matter_id)
+        INCLUDE (hours, total_amount, hourly_rate) WHERE matter_id IS NOT NULL AND billable AND NOT invoiced;
+
+      ALTER TABLE invoices ADD COLUMN IF NOT EXISTS matter_id INTEGER REFERENCES matters;
+      CREATE INDEX IF NOT EXISTS invoices_by_matter ON invoices (matter_id) WHERE matter_id IS NOT NULL;
+      ALTER TABLE transactions ADD COLUMN IF NOT EXISTS matter_id INTEGER REFERENCES matters;
+      CREATE INDEX IF NOT EXISTS transactions_by_matter ON transactions (matter_id) WHERE matter_id IS NOT NULL;`,
+  },
+  {
+    name: "clients' ledgers",
+    run: `
+      -- One row for each movement of a client's money. Rows are only ever voided.
+      CREATE TABLE IF NOT EXISTS trust_ledger_entries (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        posting_id INTEGER NOT NULL REFERENCES trust_ledger_entries, -- the first row of those that were posted together
+        trust_account_id INTEGER NOT NULL REFERENCES accounts,
+        customer_id INTEGER NOT NULL REFERENCES customers,
+        matter_id INTEGER REFERENCES matters, -- empty for what the client holds for no matter
+        entry_date DATE NOT NULL,
+        entry_type TEXT NOT NULL CHECK (entry_type IN (
+          'deposit', 'transfer_in', 'adjustment', 'disbursement', 'refund_to_client', 'transfer_to_operating', 'transfer_out')),
+        amount DECIMAL(15,2) NOT NULL CHECK (amount <> 0),
+        related_transaction_id INTEGER REFERENCES transactions,
+        related_invoice_id INTEGER REFERENCES invoices ON DELETE SET NULL,
+        check_number TEXT,
+        reference_number TEXT,
+        source_of_funds TEXT,
+        payee TEXT,
+        memo TEXT,
+        notice_method TEXT, -- how the client hears of a withdrawal
+        voided BOOLEAN NOT NULL DEFAULT FALSE,
+        voided_at TIMESTAMPTZ,
+        voided_by INTEGER REFERENCES users ON DELETE SET NULL,
+        void_reason TEXT,
+        signed_amount DECIMAL(15,2) NOT NULL GENERATED ALWAYS AS (CASE
+          WHEN voided THEN 0
+          WHEN entry_type IN ('deposit', 'transfer_in', 'adjustment') THEN amount
+          ELSE -amount
+        END) STORED, -- what every balance sums
+        created_by INTEGER REFERENCES users ON DELETE SET NULL,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+      CREATE INDEX IF NOT EXISTS trust_ledger_entries_by_company ON trust_ledger_entries (company_id);
+      CREATE INDEX IF NOT EXISTS trust_ledger_entries_by_posting ON trust_ledger_entries (posting_id);
+      CREATE INDEX IF NOT EXISTS trust_ledger_entries_by_account
+        ON trust_ledger_entries (trust_account_id, entry_date) INCLUDE (customer_id, signed_amount);
+      CREATE INDEX IF NOT EXISTS trust_ledger_entries_by_client
+        ON trust_ledger_entries (customer_id, trust_account_id, entry_date) INCLUDE (matter_id, signed_amount);
+      CREATE INDEX IF NOT EXISTS trust_ledger_entries_by_matter
+        ON trust_ledger_entries (matter_id) INCLUDE (signed_amount) WHERE matter_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS trust_ledger_adjustments
+        ON trust_ledger_entries (trust_account_id) INCLUDE (customer_id, signed_amount) WHERE entry_type = 'adjustment';
+      CREATE INDEX IF NOT EXISTS trust_ledger_entries_by_transaction ON trust_ledger_entries (related_transaction_id)
+        WHERE related_transaction_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS trust_ledger_entries_by_invoice ON trust_ledger_entries (related_invoice_id)
+        WHERE related_invoice_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS trust_ledger_entries_by_voider ON trust_ledger_entries (voided_by)
+        WHERE voided_by IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS trust_ledger_entries_by_creator ON trust_ledger_entries (created_by)
+        WHERE created_by IS NOT NULL;
+
+      CREATE OR REPLACE VIEW v_trust_client_balances AS
+        SELECT company_id, trust_account_id, customer_id, matter_id,
+          sum(signed_amount) AS balance, max(entry_date) AS last_activity_date
+        FROM trust_ledger_entries GROUP BY company_id, trust_account_id, customer_id, matter_id;
+
+      CREATE TABLE IF NOT EXISTS trust_three_way_reconciliations (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        trust_account_id INTEGER NOT NULL REFERENCES accounts,
+        rec_as_of_date DATE NOT NULL,
+        bank_statement_balance DECIMAL(15,2) NOT NULL,
+        outstanding_deposits DECIMAL(15,2) NOT NULL DEFAULT 0,
+        outstanding_checks DECIMAL(15,2) NOT NULL DEFAULT 0,
+        other_adjustments DECIMAL(15,2) NOT NULL DEFAULT 0,
+        book_balance DECIMAL(15,2) NOT NULL,
+        subledger_sum DECIMAL(15,2) NOT NULL,
+        variance DECIMAL(15,2) NOT NULL, -- the largest difference between any two of the three
+        is_balanced BOOLEAN NOT NULL,
+        variance_explanation TEXT,
+        reconciled_by INTEGER REFERENCES users ON DELETE SET NULL,
+        reconciled_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        signed_off_by INTEGER REFERENCES users ON DELETE SET NULL, -- empty for a remote accountant too
+        signed_off_at TIMESTAMPTZ,
+        signoff_notes TEXT
+      );
+      CREATE INDEX IF NOT EXISTS trust_reconciliations_by_date
+        ON trust_three_way_reconciliations (company_id, rec_as_of_date);
+      CREATE INDEX IF NOT EXISTS trust_reconciliations_by_account ON trust_three_way_reconciliations (trust_account_id);
+      CREATE INDEX IF NOT EXISTS trust_reconciliations_by_user ON trust_three_way_reconciliations (reconciled_by)
+        WHERE reconciled_by IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS trust_reconciliations_by_signer ON trust_three_way_reconciliations (signed_off_by)
+        WHERE signed_off_by IS NOT NULL;
+
+      ALTER TABLE customer_payments ADD COLUMN IF NOT EXISTS trust_posting_id INTEGER REFERENCES trust_ledger_entries;
+      CREATE INDEX IF NOT EXISTS customer_payments_by_trust_posting ON customer_payments (trust_posting_id)
+        WHERE trust_posting_id IS NOT NULL;`,
+    tables: {
+      trust_ledger_entries: { calledAs: ['trust posting'] },
+    },
   },
 ];

@@ -1,6 +1,6 @@
 // Customers: whom the company invoices.
 import { type BodyColumns, readColumns, readText } from '../../frame/common/body-columns.ts';
-import { textOrNull } from '../../frame/common/field-rules.ts';
+import { fieldsOf, textOrNull } from '../../frame/common/field-rules.ts';
 import { todayLocal } from '../../frame/common/local-dates.ts';
 import type { Pagination } from '../../frame/common/pagination.ts';
 import { type Actor, auditChange } from '../../frame/server/audit.ts';
@@ -108,6 +108,8 @@ const furtherColumns: BodyColumns = {
   contact_type: [readText, 'contactType'],
   default_restrict_payment_methods: [readPaymentMethods, 'defaultRestrictPaymentMethods'],
   default_pass_processing_fee: [readFeeRule, 'defaultPassProcessingFee'],
+  client_type: [readText, 'client_type', 'clientType'],
+  coi_related_parties: [readRelatedParties, 'coi_related_parties', 'coiRelatedParties'],
 };
 
 export async function readReminderOverride(client: Runner, companyId: number, id: number): Promise<ReminderOverride> {
@@ -140,6 +142,18 @@ export function readOverrideBody(body: any): ReminderOverride {
     days_before_due: wholeNumberOrNull(body.days_before_due),
     days_after_due: Array.isArray(body.days_after_due) ? body.days_after_due.map(numberOrNull) : null,
   };
+}
+
+/** People and firms whose interests are the customer's: lawyers look for them before they take a case. */
+function readRelatedParties(value: unknown): string | null {
+  if (value === null) return null;
+  if (!Array.isArray(value)) throw badRequest('The related parties must be a list.');
+  const parties = value.map(fieldsOf).map(({ name, relationship, notes }) => ({
+    name: readText(name),
+    relationship: readText(relationship),
+    notes: readText(notes),
+  }));
+  return JSON.stringify(parties.filter((party) => party.name !== null));
 }
 
 function readPaymentMethods(value: unknown): string | null {

@@ -130,4 +130,11 @@ export const schema: SchemaSection[] = [
       );
       CREATE INDEX IF NOT EXISTS sales_reps_by_vendor ON sales_reps (vendor_id) WHERE vendor_id IS NOT NULL;`,
   },
+  {
+    name: 'related parties of customers',
+    run: `
+      ALTER TABLE customers
+        ADD COLUMN IF NOT EXISTS client_type TEXT,
+        ADD COLUMN IF NOT EXISTS coi_related_parties JSONB; -- whose interests are theirs: [{ name, relationship, notes }]`,
+  },
 ];

@@ -49,7 +49,7 @@ const accountantTools = api(
 
 const editions = api(
   `funds donors donor-restrictions contributions contribution-statements nonprofit-programs church/batches
-  church/funds church/gifts church/housing church/pledges church/reports matters retainers trust
+  church/funds church/gifts church/housing church/pledges church/reports matters law-firm retainers trust
   contingency-recoveries conflict-checks travel construction realestate preschool verticals/visibility`,
 );
 

@@ -23,6 +23,7 @@ export async function postAdjustment(
   const session = await holdOpenSession(client, companyId, sessionId);
   if (!session || session.account_id !== accountId)
     throw notFound('This account has no open reconciliation session with that number.');
+  await refuseTrustAccount(client, accountId);
   await requireOwn(client, companyId, { accounts: [offsetId] });
   const amount = centsToDecimal(cents);
   const [debited, credited] = type.isMoneyIn ? [accountId, offsetId] : [offsetId, accountId];
@@ -41,6 +42,18 @@ export async function postAdjustment(
     [posted.id, accountId, todayLocal(), `session_${session.id}_${Date.now()}`],
   );
   return posted;
+}
+
+/** Each cent there belongs to a client, also what the bank adds or takes. */
+async function refuseTrustAccount(client: Transaction, accountId: number): Promise<void> {
+  const { rows } = await client.query<{ account_name: string }>(
+    'SELECT account_name FROM accounts WHERE id = $1 AND is_trust_account',
+    [accountId],
+  );
+  if (rows[0])
+    throw badRequest(
+      `"${rows[0].account_name}" holds clients' money. Record the bank's charge or interest on the Trust Account tab of Law Firm, for a client that stands for the firm or the bar's foundation. Then it can be ticked here.`,
+    );
 }
 
 function readAdjustment(body: unknown) {

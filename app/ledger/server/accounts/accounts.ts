@@ -83,6 +83,8 @@ export async function updateAccount(companyId: number, id: number, body: unknown
     const fields = readAccountFields(changedPayload(account, changes));
     await checkPlace(client, companyId, fields, id);
     await requireProgram(client, companyId, fields);
+    if (account.is_trust_account && !fields.is_bank_account)
+      throw badRequest("This account holds clients' money and stays a bank account.");
     if (fields.account_type !== account.account_type) await refuseTypeChange(client, account, fields.account_type);
     const isActive = readSwitch(changes, 'isActive') ?? account.is_active;
     if (isActive === false && account.is_active !== false) refuseDeactivation(account);

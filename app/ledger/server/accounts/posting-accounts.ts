@@ -13,6 +13,8 @@ export interface NeededAccount {
   detailType?: string;
   /** A new account takes this number, or the first free one of the 59 after it. */
   number?: number;
+  /** The number is known so well that a new account has it even where another one has it too. */
+  keepsNumber?: boolean;
   /** What else may serve: a condition on the row `account`. Constant SQL, never a value from outside. */
   servesToo?: string;
   /** Which of several comes first, when it isn't the active one with the lowest number: constant SQL for ORDER BY. */
@@ -176,16 +178,16 @@ async function findNeeded(
 }
 
 async function createNeeded(client: Transaction, companyId: number, needed: NeededAccount): Promise<void> {
-  const { name, type, subtype, detailType, number } = needed;
+  const { name, type, subtype, detailType, number, keepsNumber = false } = needed;
   // Somebody may be creating an account of this name by hand: then that one serves.
   const { rowCount } = await client.query(
     `INSERT INTO accounts (company_id, account_name, account_type, account_subtype, detail_type, is_bank_account, account_number)
      VALUES ($1, $2, $3, $4, $5, $3 = 'Bank', (
        SELECT min(free) FROM generate_series($6::integer, $6::integer + 59) AS free
-       WHERE NOT EXISTS (SELECT FROM accounts WHERE company_id = $1 AND account_number = free::text)
+       WHERE $7 OR NOT EXISTS (SELECT FROM accounts WHERE company_id = $1 AND account_number = free::text)
      ))
      ON CONFLICT DO NOTHING`,
-    [companyId, name, type, subtype ?? null, detailType ?? null, number ?? null],
+    [companyId, name, type, subtype ?? null, detailType ?? null, number ?? null, keepsNumber],
   );
   if (rowCount === 0) return;
   await invalidateReportCache(companyId, client);

@@ -13,6 +13,7 @@ import { Refusal } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { DEBIT_INCREASE_TYPES_SQL } from '../../common/account-types.ts';
 import { lockRefusal, type PostingVerb } from '../year-end/period-lock.ts';
+import { trustRefusal } from './trust-refusal.ts';
 
 /**
  * A transaction for changes of the journal. When a fiscal year is closed under it, it is done once more, and then opens
@@ -99,6 +100,19 @@ export function isReactivated(client: Transaction, accountId: number): boolean {
   return client.atEnd(settlement).reactivated.has(accountId);
 }
 
+/**
+ * Opens a bank account with clients' money to this transaction, for the room that keeps their ledgers: just before the
+ * commit, the account has to have moved by what was noted, debits above 0.
+ */
+export function noteTrustMove(client: Transaction, accountId: number, cents: number): void {
+  const { trustMoves } = client.atEnd(settlement);
+  trustMoves.set(accountId, (trustMoves.get(accountId) ?? 0) + cents);
+}
+
+export function movesTrust(client: Transaction, accountId: number): boolean {
+  return client.atEnd(settlement).trustMoves.has(accountId);
+}
+
 /** Sums up every account of the company at once. Postings of the company wait until the transaction ends. */
 export async function recalculateAllAccountBalances(client: Transaction, companyId: number): Promise<void> {
   const accountIds = await holdAccounts(client, companyId);
@@ -123,6 +137,7 @@ export async function applyBalanceChanges(client: Transaction): Promise<void> {
   const notes = client.atEnd(settlement);
   await settle(client, { ...notes, companies: new Map(), renewed: new Set() });
   notes.changes.clear();
+  notes.trustMoves.clear();
   notes.recomputed.clear();
 }
 
@@ -136,6 +151,8 @@ interface JournalChange {
 
 interface Notes {
   changes: Map<number, number>;
+  /** How much of the changes the clients' ledgers know. */
+  trustMoves: Map<number, number>;
   recomputed: Set<number>;
   reactivated: Set<number>;
   companies: Map<number, JournalChange>;
@@ -146,6 +163,7 @@ const settlement: EndStep<Notes> = {
   order: 100,
   create: () => ({
     changes: new Map(),
+    trustMoves: new Map(),
     recomputed: new Set(),
     reactivated: new Set(),
     companies: new Map(),
@@ -153,6 +171,7 @@ const settlement: EndStep<Notes> = {
   }),
   copy: (notes) => ({
     changes: new Map(notes.changes),
+    trustMoves: new Map(notes.trustMoves),
     recomputed: new Set(notes.recomputed),
     reactivated: new Set(notes.reactivated),
     companies: new Map(notes.companies),
@@ -162,7 +181,7 @@ const settlement: EndStep<Notes> = {
 };
 
 async function settle(client: Runner, notes: Notes): Promise<void> {
-  const { changes, recomputed, reactivated, companies } = notes;
+  const { changes, trustMoves, recomputed, reactivated, companies } = notes;
   if (recomputed.size + reactivated.size > 0) {
     await client.query('SELECT FROM accounts WHERE id = ANY($1) ORDER BY id FOR NO KEY UPDATE', [
       [...new Set([...changes.keys(), ...recomputed, ...reactivated])],
@@ -173,11 +192,16 @@ async function settle(client: Runner, notes: Notes): Promise<void> {
     await sumUpAccounts(client, [...recomputed]);
   }
   const moved = [...changes].filter(([accountId, cents]) => cents !== 0 && !recomputed.has(accountId));
-  const { rows } = await client.query<CompanyState>(settlementStatement, [
-    moved.map(([accountId]) => accountId),
-    moved.map(([, cents]) => centsToDecimal(cents)),
-    [...new Set([...companies.keys(), ...notes.renewed])],
-  ]);
+  const { rows } = await client
+    .query<CompanyState>(settlementStatement, [
+      moved.map(([accountId]) => accountId),
+      moved.map(([, cents]) => centsToDecimal(cents)),
+      [...new Set([...companies.keys(), ...notes.renewed])],
+      moved.map(([accountId]) => centsToDecimal(trustMoves.get(accountId) ?? 0)),
+    ])
+    .catch((error) => {
+      throw error.code === 'TRUST' ? trustRefusal(error.message) : error;
+    });
   for (const company of rows) {
     const change = companies.get(company.id);
     if (change) await refuseIfOvertaken(client, change, company);
@@ -190,7 +214,7 @@ interface CompanyState {
   closings_made: number;
 }
 
-const settlementStatement = prepared('SELECT * FROM settle_journal($1, $2, $3)');
+const settlementStatement = prepared('SELECT * FROM settle_journal($1, $2, $3, $4)');
 
 /** A period that was locked or closed since the posting looked is as closed to it as any other. */
 async function refuseIfOvertaken(client: Runner, change: JournalChange, company: CompanyState): Promise<void> {

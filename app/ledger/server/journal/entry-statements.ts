@@ -4,7 +4,7 @@ import { prepared } from '../../../frame/server/database.ts';
 import type { RequestKey } from '../../../frame/server/request-keys.ts';
 import { coversDaySql, type PeriodState } from '../year-end/closings.ts';
 import { localUserId } from '../year-end/period-lock.ts';
-import type { InactiveAccount } from './inactive-accounts.ts';
+import { type ClosedAccount, closedAccountJson, isClosedAccountSql } from './closed-accounts.ts';
 import { type BalancedLine, debitTotal, lineRecord } from './journal-lines.ts';
 import type { Posting } from './posting.ts';
 
@@ -96,8 +96,8 @@ export interface WrittenEntry extends PeriodState {
   id: number;
   /** Smaller than the number of lines given when one of them names no account of the company. */
   line_count: number;
-  /** Accounts of its lines that were put aside, or null. */
-  inactive_accounts: InactiveAccount[] | null;
+  /** Accounts of its lines that don't take just any line, or null. */
+  closed_accounts: ClosedAccount[] | null;
 }
 
 /** Writes every entry and tells what speaks against it. Balances are left to the end of the transaction. */
@@ -106,13 +106,13 @@ export const insertEntries = prepared(`
     SELECT nextval('transactions_id_seq')::integer AS id, given.* FROM given
   ), ${insertSql}
   SELECT header.id, company.lock_date, company.closings_made, ${isClosedSql} AS is_closed,
-    COALESCE(written.line_count, 0) AS line_count, written.inactive_accounts
+    COALESCE(written.line_count, 0) AS line_count, written.closed_accounts
   FROM header
   CROSS JOIN LATERAL (SELECT lock_date, closings_made FROM companies WHERE id = header.company_id LIMIT 1) company
   LEFT JOIN (
     SELECT transaction_id, count(*) AS line_count,
-      json_agg((SELECT json_build_object('id', id, 'name', account_name) FROM accounts WHERE id = account_id))
-        FILTER (WHERE (SELECT is_active IS FALSE FROM accounts WHERE id = account_id)) AS inactive_accounts
+      json_agg((SELECT ${closedAccountJson} FROM accounts WHERE id = account_id))
+        FILTER (WHERE (SELECT ${isClosedAccountSql} FROM accounts WHERE id = account_id)) AS closed_accounts
     FROM line GROUP BY transaction_id
   ) written ON written.transaction_id = header.id
   ORDER BY header.position`);

@@ -7,7 +7,7 @@ import { badRequest } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { type IncomeChange, openDays, readIncome, reopenYears } from '../year-end/closings.ts';
 import { noteBalanceChange } from './balances.ts';
-import { type InactiveAccount, inactiveRefusal } from './inactive-accounts.ts';
+import { type ClosedAccount, foreignMoneyRefusal, inactiveRefusal } from './closed-accounts.ts';
 import {
   type BalancedLine,
   balanceLines,
@@ -32,7 +32,7 @@ export async function editEntry(
   if (entry.is_voided) throw badRequest('A voided transaction cannot be changed');
   if (!isCalendarDate(header.transaction_date)) throw badRequest('A valid transaction date is required');
   const balanced = balanceLines(lines);
-  await requireAccounts(client, entry, balanced);
+  await requireAccounts(client, entry, balanced, header.transaction_date);
   const days = [entry.transaction_date, header.transaction_date];
   const isClosed = await openDays(client, companyId, days, 'edit');
   const incomeBefore = isClosed ? await readIncome(client, [entry.id]) : [];
@@ -54,21 +54,27 @@ function differenceOf(before: readonly IncomeChange[], after: readonly IncomeCha
   return [...before.filter((change) => !standsNow(change)), ...after.filter((change) => !stoodBefore(change))];
 }
 
-/** An entry keeps lines on accounts that were put aside since, but gets no new ones there. */
-async function requireAccounts(client: Transaction, entry: StoredEntry, lines: readonly BalancedLine[]): Promise<void> {
+/**
+ * An entry keeps lines on accounts that were put aside since, but gets no new ones there. Clients' money stays on its day:
+ * no balance tells of that, as it does of every other change.
+ */
+async function requireAccounts(
+  client: Transaction,
+  entry: StoredEntry,
+  lines: readonly BalancedLine[],
+  day: string,
+): Promise<void> {
   const accountIds = new Set(lines.map((line) => line.account_id));
-  const { rows } = await client.query<InactiveAccount & { is_refused: boolean }>(
-    `SELECT id, account_name AS name, is_active IS FALSE AND NOT EXISTS (
+  const { rows } = await client.query<ClosedAccount>(
+    `SELECT id, account_name AS name, is_trust_account AS is_trust, is_active IS FALSE AND NOT EXISTS (
        SELECT FROM transaction_entries WHERE transaction_id = $3 AND account_id = account.id
-     ) AS is_refused
+     ) AS is_inactive
      FROM accounts account WHERE id = ANY ($1) AND company_id = $2`,
     [[...accountIds], entry.company_id, entry.id],
   );
   if (rows.length < accountIds.size) throw badRequest(unknownAccountSentence);
-  const refusal = inactiveRefusal(
-    client,
-    rows.filter((account) => account.is_refused),
-  );
+  const isMoved = day !== entry.transaction_date;
+  const refusal = (isMoved && foreignMoneyRefusal(client, rows)) || inactiveRefusal(client, rows);
   if (refusal) throw refusal;
 }
 

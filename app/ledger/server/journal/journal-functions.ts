@@ -12,12 +12,22 @@ const changedBalance = `balance + CASE WHEN account_type IN ${DEBIT_INCREASE_TYP
 export const journalFunctions: SchemaSection = {
   name: 'posting functions',
   run: `
-    -- Ends a transaction that changed the journal: moves balances and raises data versions.
-    CREATE OR REPLACE FUNCTION settle_journal(account_ids integer[], amounts numeric[], company_ids integer[])
-    RETURNS TABLE (id integer, lock_date date, closings_made integer) LANGUAGE plpgsql AS $function$
+    -- Ends a transaction that changed the journal: moves balances and raises data versions. Whatever moves an account with
+    -- clients' money, edits and deletions too, has to agree with what was moved on their ledgers, the trust_amounts.
+    DROP FUNCTION IF EXISTS settle_journal(integer[], numeric[], integer[]);
+    CREATE OR REPLACE FUNCTION settle_journal(
+      account_ids integer[], amounts numeric[], company_ids integer[], trust_amounts numeric[] DEFAULT '{}'
+    ) RETURNS TABLE (id integer, lock_date date, closings_made integer) LANGUAGE plpgsql AS $function$
     #variable_conflict use_column
+    DECLARE
+      trust_account text;
     BEGIN
       PERFORM FROM accounts WHERE id = ANY (account_ids) ORDER BY id FOR NO KEY UPDATE;
+      SELECT account_name INTO trust_account
+      FROM accounts JOIN unnest(account_ids, amounts, trust_amounts) AS change (account_id, amount, trust_amount)
+        ON accounts.id = change.account_id
+      WHERE is_trust_account AND amount <> COALESCE(trust_amount, 0) LIMIT 1;
+      IF trust_account IS NOT NULL THEN RAISE EXCEPTION USING ERRCODE = 'TRUST', MESSAGE = trust_account; END IF;
       UPDATE accounts SET balance = ${changedBalance}
       FROM unnest(account_ids, amounts) AS change (account_id, amount) WHERE accounts.id = change.account_id;
       PERFORM FROM companies WHERE id = ANY (company_ids) ORDER BY id FOR NO KEY UPDATE;
@@ -55,7 +65,7 @@ export const journalFunctions: SchemaSection = {
             WHERE line.position = header.position AND NOT EXISTS (
               SELECT FROM accounts account
               WHERE account.id = line.account_id AND account.company_id = header.company_id AND account.id = ANY (held_accounts)
-                AND account.is_active IS NOT FALSE
+                AND account.is_active IS NOT FALSE AND NOT account.is_trust_account
             )
           )
           AND (request_key IS NULL OR pg_try_advisory_xact_lock(${requestKeyLock('company_id', 'request_key')}))

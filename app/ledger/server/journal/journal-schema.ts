@@ -40,6 +40,21 @@ export const accountSchema: SchemaSection = {
   `,
 };
 
+/** Bank accounts that hold clients' money. */
+export const trustAccountSchema: SchemaSection = {
+  name: 'trust accounts',
+  run: `
+    ALTER TABLE accounts
+      ADD COLUMN IF NOT EXISTS is_trust_account BOOLEAN NOT NULL DEFAULT FALSE,
+      ADD COLUMN IF NOT EXISTS trust_regulatory_state VARCHAR(2), -- whose rules of professional conduct hold
+      ADD COLUMN IF NOT EXISTS trust_bank_account_number TEXT,
+      ADD COLUMN IF NOT EXISTS trust_liability_account_id INTEGER REFERENCES accounts, -- what is owed to the clients
+      ADD COLUMN IF NOT EXISTS trust_opening_balance DECIMAL(15,2); -- what the account held when it became one
+    CREATE UNIQUE INDEX IF NOT EXISTS accounts_by_trust_liability ON accounts (trust_liability_account_id)
+      WHERE trust_liability_account_id IS NOT NULL;
+  `,
+};
+
 export const journalSchema: SchemaSection[] = [
   {
     name: 'programs of non-profits',

@@ -7,9 +7,9 @@ import { payrollOwner } from '../../common/pay-readers.ts';
 import { isLocked, readIncome, reopenYears } from '../year-end/closings.ts';
 import { lockRefusal } from '../year-end/period-lock.ts';
 import { journalTransaction, noteBalanceChange, noteJournalChange } from './balances.ts';
+import { foreignMoneyRefusal, inactiveRefusal } from './closed-accounts.ts';
 import { announceEntry } from './entry-events.ts';
 import { type BalancedEntry, entryParameters, insertEntries, type WrittenEntry } from './entry-statements.ts';
-import { inactiveRefusal } from './inactive-accounts.ts';
 import { balanceLines, type EntryLine, unknownAccountSentence } from './journal-lines.ts';
 import { markPay } from './journal-view.ts';
 import type { EntryHeader, PostedEntry, Posting } from './posting.ts';
@@ -117,8 +117,9 @@ async function writeEntries(client: Transaction, attempts: readonly Attempt[]): 
 function refusalOf(client: Transaction, { posting, lines }: Attempt, written: WrittenEntry): Refusal | undefined {
   if (written.line_count < lines.length) return badRequest(unknownAccountSentence);
   if (isLocked(posting.header.transaction_date, written)) return lockRefusal('create', written.lock_date!);
-  if (posting.takesInactiveAccounts) return undefined;
-  return inactiveRefusal(client, written.inactive_accounts ?? []);
+  const accounts = written.closed_accounts ?? [];
+  const refusal = foreignMoneyRefusal(client, accounts);
+  return refusal || posting.takesInactiveAccounts ? refusal : inactiveRefusal(client, accounts);
 }
 
 async function admitEntries(client: Transaction, companyId: number, attempts: readonly Attempt[]): Promise<void> {

@@ -1,6 +1,7 @@
 // Whether a completed reconciliation has cleared lines of an entry. Changing their amounts would put every later
 // statement of the account off, so pages warn and documents refuse to take such an entry with them.
 import { database, type Runner } from '../../../frame/server/database.ts';
+import { Refusal } from '../../../frame/server/refusal.ts';
 import type { ReconciledLock } from '../../common/reconciled-lock.ts';
 
 export async function getReconciledLockInfo(
@@ -18,4 +19,21 @@ export async function getReconciledLockInfo(
     [transactionId, companyId],
   );
   return { locked: rows.length > 0, entries: rows };
+}
+
+/** Refuses to take an entry back that a statement has confirmed. `refused` says what was asked for: 'Cannot delete this booking'. */
+export async function refuseIfReconciled(
+  runner: Runner,
+  companyId: number,
+  transactionId: number,
+  refused: string,
+): Promise<void> {
+  const { locked, entries } = await getReconciledLockInfo(transactionId, companyId, runner);
+  if (!locked) return;
+  const accounts = [...new Set(entries.map((entry) => entry.accountName))].join(', ');
+  throw new Refusal(
+    409,
+    `${refused} — its journal entry has already been reconciled on ${accounts}. Un-reconcile that statement period first.`,
+    { reconciledEntries: entries },
+  );
 }

@@ -234,6 +234,7 @@ async function reapply(
   const kept = live.filter((each) => asked.some(isSame(each)));
   const dropped = live.filter((each) => !kept.includes(each));
   const added = asked.filter((each) => !kept.some(isSame(each)));
+  if (dropped.length > 0) refuseIfFromTrust(stored);
   if (dropped.length > 0 && (stored.gateway_status || (await isRefunded(client, stored.id))))
     throw badRequest('Part of this payment was refunded, so it stays with the invoices that it paid');
   const ids = [...live, ...added].map((each) => each.invoice_id);
@@ -258,12 +259,20 @@ async function isRefunded(client: Transaction, paymentId: number): Promise<boole
   return rowCount > 0;
 }
 
-/** Takes a payment back: its invoices are owed again and its entry is reversed, but both stay on record. */
-export async function voidCustomerPayment(client: Transaction, author: Author, id: number): Promise<ChangedPayment> {
+/**
+ * Takes a payment back: its invoices are owed again and its entry is reversed, but both stay on record. One that was made
+ * from trust goes with the posting there, which names itself.
+ */
+export async function voidCustomerPayment(
+  client: Transaction,
+  author: Author,
+  id: number,
+  trustPostingId: number | null = null,
+): Promise<ChangedPayment> {
   const { companyId, userId, actor } = author;
   const payment = await holdRecord<PaymentRow>(client, 'customer_payments', companyId, id);
   if (payment.voided_at) throw badRequest('This payment was deleted already');
-  refuseIfFixed(payment);
+  refuseIfFixed(payment, trustPostingId);
   const payer = { column: 'payment_id', id } as const;
   const live = await readLiveApplications(client, payer);
   if (toCents(payment.base_currency_amount)! > toCents(payment.unapplied_amount)! + dollarsOf(live))
@@ -356,8 +365,10 @@ function hasMoved(stored: PaymentRow, money: PaymentMoney, customerId: number | 
   );
 }
 
-/** Money that a gateway took or that lies at the bank stays as it came. */
-function refuseIfFixed({ payment_number: number, gateway_provider, bank_deposit_id }: PaymentRow): void {
+/** Money that a gateway took, that came from trust or that lies at the bank stays as it came. */
+function refuseIfFixed(payment: PaymentRow, trustPostingId: number | null = null): void {
+  const { payment_number: number, gateway_provider, bank_deposit_id } = payment;
+  if (trustPostingId === null || trustPostingId !== payment.trust_posting_id) refuseIfFromTrust(payment);
   if (gateway_provider)
     throw badRequest(
       `Payment ${number} was taken by ${gateway_provider === 'paypal' ? 'PayPal' : 'Stripe'}. Refund it instead: only its memo and what it pays can change.`,
@@ -365,5 +376,12 @@ function refuseIfFixed({ payment_number: number, gateway_provider, bank_deposit_
   if (bank_deposit_id)
     throw badRequest(
       `Payment ${number} is part of a bank deposit. Take it out there first: until then only its memo and what it pays can change.`,
+    );
+}
+
+function refuseIfFromTrust({ payment_number: number, trust_posting_id }: PaymentRow): void {
+  if (trust_posting_id !== null)
+    throw badRequest(
+      `Payment ${number} came from the client's money in trust. Void it in the client's ledger, on the Trust Account tab of Law Firm.`,
     );
 }

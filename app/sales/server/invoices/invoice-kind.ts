@@ -3,8 +3,9 @@
 import type { DocumentKind, DocumentRow } from '../../../documents/server/document-kind.ts';
 import { type BodyColumns, readDate, readDecimal, readText } from '../../../frame/common/body-columns.ts';
 import { isEmptyField } from '../../../frame/common/field-rules.ts';
+import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
-import { readId } from '../../../frame/server/routes.ts';
+import { readId, readReference } from '../../../frame/server/routes.ts';
 import { findIncomeAccounts } from '../income-accounts.ts';
 import { buildInvoiceJournalEntries, type PostedInvoice, type PostedLine } from './invoice-journal.ts';
 
@@ -29,6 +30,7 @@ const columns: BodyColumns = {
   location_id: [readId],
   ar_account_id: [readId],
   template_id: [readId],
+  matter_id: [readReference],
   custom_fields: [readObject],
   restrict_payment_methods: [readRestriction],
   pass_processing_fee_to_customer: [(value) => (typeof value === 'boolean' ? value : null)],
@@ -51,6 +53,7 @@ export const invoiceKind: DocumentKind = {
     sales_rep_id: 'sales_reps',
     tax_code_id: 'tax_codes',
     ar_account_id: 'accounts',
+    matter_id: 'matters',
     from_group_id: 'products',
     class_id: 'classes',
     location_id: 'tracking_locations',
@@ -61,7 +64,10 @@ export const invoiceKind: DocumentKind = {
     return 'sent';
   },
   refuseChange,
-  settle: async (_client, _companyId, { row }, stored) => refuseSurplus(row, stored),
+  settle: async (client, _companyId, { row }, stored) => {
+    refuseSurplus(row, stored);
+    if (row.matter_id !== null) await settleMatter(client, row, stored);
+  },
   posting: {
     entryType: 'Invoice',
     goods: 'sold',
@@ -100,6 +106,18 @@ function refuseSurplus(row: DocumentRow, stored: DocumentRow | null): void {
     `Invoice ${row.invoice_number} cannot come to less than the ${row.amount_paid} that were paid on it. ` +
       'Apply less of the payment to it first, or write a credit memo.',
   );
+}
+
+/** Lawyers bill a matter to its own client. An invoice that goes to somebody else leaves its matter behind. */
+async function settleMatter(client: Transaction, row: DocumentRow, stored: DocumentRow | null): Promise<void> {
+  const { rowCount } = await client.query('SELECT FROM matters WHERE id = $1 AND customer_id = $2', [
+    row.matter_id,
+    row.customer_id,
+  ]);
+  if (rowCount > 0) return;
+  if (stored?.matter_id !== row.matter_id) throw badRequest('This matter belongs to another client');
+  await client.query('UPDATE invoices SET matter_id = NULL WHERE id = $1', [row.id]);
+  row.matter_id = null;
 }
 
 /** Columns of JSON, such as the values of a company's own fields. */

@@ -1,0 +1,43 @@
+import type { Author } from '../../../frame/server/audit.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
+import type { Transaction } from '../../../frame/server/database.ts';
+import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
+import { postOnce } from '../../../ledger/server/journal/balances.ts';
+import { payInvoiceFromTrust } from './invoice-payments.ts';
+import { adjustTrust, depositToTrust, payOutOfTrust } from './movements.ts';
+import { changeTrustAccount, flagTrustAccount, listTrustAccounts } from './trust-accounts.ts';
+import { voidTrustPosting } from './voiding.ts';
+
+type Post = (client: Transaction, author: Author, body: unknown) => Promise<object>;
+
+const posting = (path: string, post: Post): Route => ({
+  method: 'POST',
+  path,
+  handle: async (call: CompanyCall) =>
+    created(await postOnce(call.companyId, call.body, (client) => post(client, authorOf(call), call.body))),
+});
+
+export const trustRoutes: Route[] = [
+  { method: 'GET', path: '/api/trust/accounts', handle: ({ companyId }) => listTrustAccounts(companyId) },
+  {
+    method: 'POST',
+    path: '/api/trust/accounts',
+    handle: async (call) => created(await flagTrustAccount(authorOf(call), call.body)),
+  },
+  {
+    method: 'PATCH',
+    path: '/api/trust/accounts/:accountId',
+    handle: (call) => changeTrustAccount(authorOf(call), pathId(call, 'Account not found', 'accountId'), call.body),
+  },
+  posting('/api/trust/deposit', depositToTrust),
+  posting('/api/trust/adjustment', adjustTrust),
+  posting('/api/trust/disbursement', (client, author, body) => payOutOfTrust(client, author, 'disbursement', body)),
+  posting('/api/trust/refund', (client, author, body) => payOutOfTrust(client, author, 'refund_to_client', body)),
+  posting('/api/trust/transfer-to-operating', payInvoiceFromTrust),
+  {
+    method: 'POST',
+    path: '/api/trust/void',
+    handle: (call) =>
+      postOnce(call.companyId, call.body, (client) => voidTrustPosting(client, authorOf(call), call.body)),
+  },
+];
