@@ -11,10 +11,11 @@ const page = await openComponent(`
   import { remoteClient } from './app/frame/browser/requests/remote-client.ts';
   import { authenticatedFetch, installRequestRules, request } from './app/frame/browser/request.ts';
   import { endRefusedSession, storeSession } from './app/frame/browser/requests/session.ts';
-  import { setCompany, state } from './app/frame/browser/state.ts';
+  import { onCompanyWanted, setCompany, state } from './app/frame/browser/state.ts';
 
   captureErrors();
   installRequestRules({ judgeAnswer: checkAnswer, endSession: endRefusedSession });
+  onCompanyWanted(async () => (await import('./app/frame/browser/main-app/company-selector.ts')).showCompanySelector());
   Object.assign(window, {
     authenticatedFetch, dropModal, remoteClient, request, setCompany, showFailure, state, storeSession,
   });

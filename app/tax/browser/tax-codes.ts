@@ -61,7 +61,9 @@ export function populateTaxCodeSelects(): void {
   for (const picker of document.querySelectorAll<HTMLSelectElement>('select[id$="TaxCode"]')) {
     const { value } = picker;
     // The code of a stored document may not be offered any more, and yet the document keeps it.
-    const kept = [...picker.options].filter((option) => option.dataset.stored && !codes.some(hasId(option.value)));
+    const kept = [...picker.options].filter(
+      (option) => option.dataset.stored !== undefined && !codes.some(hasId(option.value)),
+    );
     draw(picker, html`<option value="">None (manual rate)</option>${codes.length > 0 ? offered : hint}${kept}`);
     picker.value = value;
     if (picker.selectedIndex < 0) picker.selectedIndex = 0;
