@@ -19,6 +19,7 @@ import { area as nonprofit } from './nonprofit/server/entry.ts';
 import { area as parties } from './parties/server/entry.ts';
 import { area as paymentRequests } from './payment-requests/server/entry.ts';
 import { area as payroll } from './payroll/server/entry.ts';
+import { area as portal } from './portal/server/entry.ts';
 import { area as practice } from './practice/server/entry.ts';
 import { area as purchases } from './purchases/server/entry.ts';
 import { area as receivables } from './receivables/server/entry.ts';
@@ -64,4 +65,5 @@ export const areas: Area[] = [
   connectors,
   support,
   practice,
+  portal,
 ];

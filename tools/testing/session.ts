@@ -9,18 +9,32 @@ export interface Answer {
   headers: Headers;
 }
 
-/** Somebody signed in, who calls the API as the pages do. */
-export interface Session {
-  userId: number;
-  username: string;
-  token: string;
-  /** The company that the calls name; null for calls without one. */
-  companyId: number | null;
+export interface Caller {
   get(path: string): Promise<Answer>;
   post(path: string, body?: unknown): Promise<Answer>;
   put(path: string, body?: unknown): Promise<Answer>;
   patch(path: string, body?: unknown): Promise<Answer>;
   delete(path: string, body?: unknown): Promise<Answer>;
+}
+
+/** Calls with these headers only, as people do who have no account of the books. */
+export function callerWith(url: string, headers: Record<string, string> = {}): Caller {
+  return {
+    get: (path) => call(url, headers, 'GET', path),
+    post: (path, body) => call(url, headers, 'POST', path, body),
+    put: (path, body) => call(url, headers, 'PUT', path, body),
+    patch: (path, body) => call(url, headers, 'PATCH', path, body),
+    delete: (path, body) => call(url, headers, 'DELETE', path, body),
+  };
+}
+
+/** Somebody signed in, who calls the API as the pages do. */
+export interface Session extends Caller {
+  userId: number;
+  username: string;
+  token: string;
+  /** The company that the calls name; null for calls without one. */
+  companyId: number | null;
   /** Creates a company and answers a session of the same user in it. `options` are further fields of the request. */
   createCompany(name?: string, options?: Record<string, unknown>): Promise<CompanySession>;
   inCompany(companyId: number): CompanySession;
@@ -64,11 +78,7 @@ function sessionOf(url: string, identity: Identity, companyId: number | null): S
   const session: Session = {
     ...identity,
     companyId,
-    get: (path) => call(url, headers, 'GET', path),
-    post: (path, body) => call(url, headers, 'POST', path, body),
-    put: (path, body) => call(url, headers, 'PUT', path, body),
-    patch: (path, body) => call(url, headers, 'PATCH', path, body),
-    delete: (path, body) => call(url, headers, 'DELETE', path, body),
+    ...callerWith(url, headers),
     inCompany,
     createCompany: async (companyName = uniqueName('Company '), options = {}) => {
       const answer = await call(url, headers, 'POST', '/api/companies/create', { companyName, ...options });

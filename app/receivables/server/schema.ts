@@ -2,6 +2,7 @@
 import type { SchemaSection } from '../../frame/server/schema.ts';
 import { gatewaySchema } from './gateways/schema.ts';
 import { paymentBatchSchema } from './imports/payment-batches.ts';
+import { mailChoiceSchema } from './payers/mail-choices.ts';
 import { retainerSchema } from './retainers/schema.ts';
 import { subscriptionSchema } from './subscriptions/schema.ts';
 
@@ -417,4 +418,5 @@ export const schema: SchemaSection[] = [
   ...subscriptionSchema,
   retainerSchema,
   paymentBatchSchema,
+  mailChoiceSchema,
 ];

@@ -1,5 +1,5 @@
-// Which web pages may send requests to this server: its own, those of its network, and those that the setting
-// CORS_ALLOWED_ORIGINS names. Any other web site is refused, so that a page on the open internet cannot reach an
+// Which web pages may send requests to this server: its own, also under the address at which customers reach it, those of its
+// network, and those that the setting CORS_ALLOWED_ORIGINS names. Any other web site is refused, so that a page on the open internet cannot reach an
 // installation through the browser of somebody who can.
 import type { IncomingMessage } from 'node:http';
 import { isIP } from 'node:net';
@@ -7,6 +7,7 @@ import cors from '@fastify/cors';
 import type { FastifyInstance } from 'fastify';
 import { isOwnNetwork } from '../addresses.ts';
 import { forbidden } from '../refusal.ts';
+import { outsideOrigin } from '../secure/own-address.ts';
 
 const privateEndings = ['.local', '.internal', '.lan'];
 
@@ -32,7 +33,7 @@ export async function guardOrigins(app: FastifyInstance, openPaths: ReadonlySet<
  * frames without an origin of their own send, such as those that a foreign page has sandboxed.
  */
 export function isAllowedOrigin(origin: string | undefined, request: Pick<IncomingMessage, 'headers'>): boolean {
-  if (!origin || configuredOrigins().includes(origin)) return true;
+  if (!origin || origin === outsideOrigin() || configuredOrigins().includes(origin)) return true;
   if (!URL.canParse(origin)) return false;
   const { host, hostname } = new URL(origin);
   return host === request.headers.host || isPrivateHostname(hostname);

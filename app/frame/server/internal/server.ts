@@ -1,5 +1,6 @@
 // Puts the server together: database, routes of all areas, pages, event socket, background work.
 
+import type { AddressInfo } from 'node:net';
 import { finished } from 'node:stream/promises';
 import multipart from '@fastify/multipart';
 import fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify';
@@ -22,6 +23,7 @@ import { removeAbandonedFolders } from '../private-folders.ts';
 import { badRequest } from '../refusal.ts';
 import type { Call, CallerRules, Route, SignedInCall } from '../routes.ts';
 import { registeredSchema, registerSchema, runMigrations } from '../schema.ts';
+import { setPlainPort } from '../secure/own-address.ts';
 import { listenSecurely } from '../secure/secure-listener.ts';
 import { type ReceivedForm, receiveForm } from '../uploads.ts';
 import { listenToWebhooks } from '../webhooks.ts';
@@ -84,11 +86,12 @@ async function start(
   release.defer(() => app.close());
   release.defer(attachEvents(app.server));
   await app.listen({ port, host });
+  const { port: openPort } = app.server.address() as AddressInfo;
+  setPlainPort(openPort);
   if (securePort !== undefined) release.defer(await listenSecurely(app.server, securePort, host));
   release.defer(startMemoryMonitor());
   release.defer(startJobs(areas.flatMap((area) => area.jobs ?? [])));
-  const address = app.server.address();
-  return typeof address === 'object' && address ? address.port : port;
+  return openPort;
 }
 
 /** The data may come from an older version, and from another installation with its own key. */

@@ -3,7 +3,13 @@ import { networkInterfaces } from 'node:os';
 import { isOwnNetwork } from '../addresses.ts';
 import type { Call, Route } from '../routes.ts';
 
+let plainPort = 0;
 let securePort: number | null = null;
+
+/** Told by the server. */
+export function setPlainPort(port: number): void {
+  plainPort = port;
+}
 
 /** Told by the server: null when it doesn't listen for HTTPS. */
 export function setSecurePort(port: number | null): void {
@@ -32,6 +38,21 @@ export function addressForDevices(call: Call, path: string): string {
   if (securePort !== null) return `https://${host}:${securePort}${path}`;
   const port = asked?.port ? `:${asked.port}` : '';
   return `${call.raw.protocol}://${host}${port}${path}`;
+}
+
+/** Where customers reach the server from outside, as its administrator says; null while nobody has said so. */
+export function outsideOrigin(): string | null {
+  return URL.parse(process.env.PAYMENT_PORTAL_URL ?? '')?.origin ?? null;
+}
+
+/**
+ * The full address of a path for customers: outside, or within the own network as long as there is no way from outside. It
+ * never comes from a request, whose sender could have a customer's link lead to a page of their own.
+ */
+export function publicAddress(path: string): string {
+  if (outsideOrigin()) return process.env.PAYMENT_PORTAL_URL!.replace(/\/+$/, '') + path;
+  const host = networkAddresses()[0] ?? 'localhost';
+  return securePort === null ? `http://${host}:${plainPort}${path}` : `https://${host}:${securePort}${path}`;
 }
 
 /** Pages that need camera or position tell by it where to find them. */

@@ -76,12 +76,15 @@ export interface StripeGateway {
   client: Stripe;
 }
 
-/** The company's active Stripe account, or null when it has none or no key for it. */
-export async function getCompanyStripeGateway(companyId: number): Promise<StripeGateway | null> {
+/**
+ * The company's active Stripe account, or null when it has none or no key for it. One that was switched off takes no payments,
+ * but what it has begun to collect goes on there: `isAlsoClosed` answers it, too.
+ */
+export async function getCompanyStripeGateway(companyId: number, isAlsoClosed = false): Promise<StripeGateway | null> {
   const { rows } = await database.query<GatewayRow>(
     `SELECT * FROM payment_gateway_settings
-     WHERE company_id = $1 AND gateway_provider = 'stripe' AND is_active ORDER BY id LIMIT 1`,
-    [companyId],
+     WHERE company_id = $1 AND gateway_provider = 'stripe' AND (is_active OR $2) ORDER BY is_active DESC, id LIMIT 1`,
+    [companyId, isAlsoClosed],
   );
   const [gateway] = rows;
   return gateway?.api_key_secret ? { gateway, client: await getStripeInstance(gateway.api_key_secret) } : null;

@@ -9,6 +9,7 @@ import { emailInvoice } from '../../../sales/server/document-mails.ts';
 import { insertInvoice } from '../../../sales/server/invoices/invoices.ts';
 import { authorOfCompany } from '../company-author.ts';
 import { findPayLink } from '../gateways/pay-links.ts';
+import { wantsMailOf } from '../payers/mail-choices.ts';
 import { nextSubscriptionPeriod } from './billing-periods.ts';
 import type { SubscriptionRow } from './subscriptions.ts';
 
@@ -136,9 +137,10 @@ export async function postSubscriptionInvoice(
   return { invoiceId: invoice.id, invoiceNumber: invoice.invoice_number };
 }
 
-/** The invoice stands, whether or not its message leaves. */
+/** The invoice stands, whether or not its message leaves. Customers may do without these. */
 export async function sendInvoice(author: Author, invoiceId: number): Promise<void> {
   try {
+    if (!(await wantsMailOf(invoiceId, 'email_invoices'))) return;
     await emailInvoice(author, invoiceId, {}, findPayLink);
   } catch (error) {
     console.warn(`Invoice #${invoiceId} was not sent: ${(error as Error).message}`);

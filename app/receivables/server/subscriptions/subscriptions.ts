@@ -88,6 +88,12 @@ function firstPeriod({ trial_period_days: trial, billing_interval }: Subscriptio
   };
 }
 
+/** Set where the customer asks for a change, and nobody of the company. */
+interface CustomerWish {
+  /** For Stripe's own record. */
+  comment?: string;
+}
+
 interface Changed {
   message: string;
   subscription: SubscriptionRow;
@@ -98,11 +104,15 @@ export async function cancelSubscription(
   actor: Actor,
   id: number,
   atPeriodEnd: boolean,
+  wish?: CustomerWish,
 ): Promise<Changed> {
   const stored = await findSubscription(companyId, id, 'Subscription not found');
-  await tellStripe(stored, (client, gatewayId) =>
+  await tellStripe(stored, wish, (client, gatewayId) =>
     atPeriodEnd
-      ? client.subscriptions.update(gatewayId, { cancel_at_period_end: true })
+      ? client.subscriptions.update(gatewayId, {
+          cancel_at_period_end: true,
+          ...(wish?.comment && { cancellation_details: { comment: wish.comment } }),
+        })
       : client.subscriptions.cancel(gatewayId),
   );
   return atPeriodEnd
@@ -110,23 +120,35 @@ export async function cancelSubscription(
     : change(stored, actor, 'Subscription canceled immediately', { status: 'canceled', canceled_at: new Date() });
 }
 
-export async function pauseSubscription(companyId: number, actor: Actor, id: number): Promise<Changed> {
+export async function pauseSubscription(
+  companyId: number,
+  actor: Actor,
+  id: number,
+  wish?: CustomerWish,
+): Promise<Changed> {
   const stored = await findSubscription(companyId, id, 'Subscription not found or cannot be paused', ['active']);
-  await tellStripe(stored, (client, gatewayId) =>
+  await tellStripe(stored, wish, (client, gatewayId) =>
     client.subscriptions.update(gatewayId, { pause_collection: { behavior: 'mark_uncollectible' } }),
   );
   return change(stored, actor, 'Subscription paused successfully', { status: 'paused', paused_on: todayLocal() });
 }
 
-export async function resumeSubscription(companyId: number, actor: Actor, id: number): Promise<Changed> {
+/** Somebody of the company withdraws a planned cancellation by it; a customer has a way of their own for that. */
+export async function resumeSubscription(
+  companyId: number,
+  actor: Actor,
+  id: number,
+  wish?: CustomerWish,
+): Promise<Changed> {
   const missing = 'Subscription not found or cannot be resumed';
   const stored = await findSubscription(companyId, id, missing, ['paused', 'past_due']);
-  await tellStripe(stored, (client, gatewayId) =>
-    client.subscriptions.update(gatewayId, { pause_collection: '', cancel_at_period_end: false }),
+  const withdrawn = wish ? {} : { cancel_at_period_end: false };
+  await tellStripe(stored, wish, (client, gatewayId) =>
+    client.subscriptions.update(gatewayId, { pause_collection: '', ...withdrawn }),
   );
   return change(stored, actor, 'Subscription resumed successfully', {
     status: 'active',
-    cancel_at_period_end: false,
+    ...withdrawn,
     paused_on: null,
     ...(!stored.gateway_subscription_id && periodWithoutPause(stored)),
   });
@@ -138,6 +160,32 @@ function periodWithoutPause({ paused_on, current_period_end: end }: Subscription
   if (days <= 0 || !end) return {};
   const current_period_end = addDays(end, days);
   return { current_period_end, anchor_day: Number(current_period_end.slice(8)) };
+}
+
+/** Withdraws a cancellation that was planned for the period's end. */
+export async function reactivateSubscription(
+  companyId: number,
+  actor: Actor,
+  id: number,
+  wish: CustomerWish,
+): Promise<Changed> {
+  const stored = await findSubscription(companyId, id, 'Subscription not found');
+  const cancel_at_period_end = false;
+  await tellStripe(stored, wish, (client, gatewayId) =>
+    client.subscriptions.update(gatewayId, { cancel_at_period_end }),
+  );
+  return change(stored, actor, 'Subscription reactivated successfully', { cancel_at_period_end });
+}
+
+/** From now on Stripe collects from that card. The subscription there names its customer. */
+export async function changeSubscriptionCard(companyId: number, gatewayId: string, card: string): Promise<void> {
+  await askStripe(companyId, async (client) => {
+    const { customer } = await client.subscriptions.retrieve(gatewayId);
+    const customerId = typeof customer === 'string' ? customer : customer.id;
+    await client.paymentMethods.attach(card, { customer: customerId });
+    await client.customers.update(customerId, { invoice_settings: { default_payment_method: card } });
+    await client.subscriptions.update(gatewayId, { default_payment_method: card });
+  });
 }
 
 /** Has Stripe try the card again now. What it collects is booked when it says so. */
@@ -181,19 +229,31 @@ async function findSubscription(
 /** If Stripe refuses, nothing changes here either: it would go on charging a subscription that looks canceled. */
 async function tellStripe(
   { company_id: companyId, gateway_subscription_id: id }: SubscriptionRow,
+  wish: CustomerWish | undefined,
   change: (client: Stripe, id: string) => Promise<unknown>,
 ): Promise<void> {
   if (!id) return;
-  await askStripe(companyId, (client) =>
-    change(client, id).catch((error: unknown) => {
-      // It is gone there already.
-      if (!isStripeRefusal(error) || error.code !== 'resource_missing') throw error;
-    }),
+  await askStripe(
+    companyId,
+    (client) =>
+      change(client, id).catch((error: unknown) => {
+        // It is gone there already.
+        if (!isStripeRefusal(error) || error.code !== 'resource_missing') throw error;
+      }),
+    wish !== undefined,
   );
 }
 
-async function askStripe<T>(companyId: number, question: (client: Stripe) => Promise<T>): Promise<T> {
-  const stripe = await getCompanyStripeGateway(companyId);
+/**
+ * A customer is heard also where the gateway was switched off, since Stripe would go on charging. Members are not: what they
+ * look at may be a copy of the company, whose gateway is off so that it changes nothing outside.
+ */
+async function askStripe<T>(
+  companyId: number,
+  question: (client: Stripe) => Promise<T>,
+  isAlsoClosed = false,
+): Promise<T> {
+  const stripe = await getCompanyStripeGateway(companyId, isAlsoClosed);
   if (!stripe) throw badRequest('Stripe bills this subscription, and the company has no active Stripe gateway');
   try {
     return await question(stripe.client);

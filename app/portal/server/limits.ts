@@ -1,0 +1,10 @@
+import { type Limit, networkOf } from '../../admin/server/attempts.ts';
+import { isOwnNetwork } from '../../frame/server/addresses.ts';
+
+/**
+ * How often strangers may do something: so often each link, account or address, and `most` times from one network. Behind a
+ * proxy that nobody has named, all of them seem to come from the own network, which therefore counts for nothing.
+ */
+export function limitsOf(ip: string, what: string, most: number, ofOne: Limit): Limit[] {
+  return isOwnNetwork(ip) ? [ofOne] : [{ key: `${what} from ${networkOf(ip)}`, most }, ofOne];
+}

@@ -1,0 +1,10 @@
+// Tokens that let somebody in who has no account of the books. The database keeps their digests only: whoever reads a backup
+// opens nothing with it.
+import { hash, randomBytes } from 'node:crypto';
+
+export function makeToken(): { token: string; digest: string } {
+  const token = randomBytes(32).toString('hex');
+  return { token, digest: digestOf(token) };
+}
+
+export const digestOf = (token: string): string => hash('sha256', token);
