@@ -14,6 +14,7 @@ import { entry as matching } from './matching/browser/entry.ts';
 import { entry as nonprofit } from './nonprofit/browser/entry.ts';
 import { entry as parties } from './parties/browser/entry.ts';
 import { entry as payroll } from './payroll/browser/entry.ts';
+import { entry as portal } from './portal/browser/entry.ts';
 import { entry as purchases } from './purchases/browser/entry.ts';
 import { entry as receivables } from './receivables/browser/entry.ts';
 import { entry as reconciliation } from './reconciliation/browser/entry.ts';
@@ -50,4 +51,5 @@ startPage([
   nonprofit,
   backup,
   support,
+  portal,
 ]);

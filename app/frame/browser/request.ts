@@ -1,22 +1,10 @@
 // Every request of the page. Screens use `request`; it is also the only module that replaces `window.fetch`.
+import { RequestError } from './request-error.ts';
 import { isForClient, proxiedBody } from './requests/remote-client.ts';
 import { openBooks, state } from './state.ts';
 import { readStored } from './storage.ts';
 
-/** The server's refusal of a request: its own sentence, its status and its whole answer. */
-export class RequestError extends Error {
-  readonly status: number;
-  readonly body: any;
-  /** The page has gone back to the sign-in screen over this refusal, and has said why. */
-  endedSession = false;
-
-  constructor(status: number, message: string, body: unknown) {
-    super(message);
-    this.name = 'RequestError';
-    this.status = status;
-    this.body = body;
-  }
-}
+export { RequestError } from './request-error.ts';
 
 /** No answer came to a write, so nobody knows whether it was done. */
 export class UnansweredError extends TypeError {

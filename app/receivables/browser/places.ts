@@ -6,3 +6,6 @@ import { placeFor } from '../../frame/browser/places.ts';
  * filled, each customer shows what they have booked.
  */
 export const showBookings = placeFor<() => unknown>();
+
+/** Opens the page on which members give customers access to their portal. */
+export const managePortal = placeFor<() => unknown>();

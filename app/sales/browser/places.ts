@@ -10,3 +10,6 @@ export const receiveInvoicePayment = placeFor<(customerId: number | null, invoic
 
 /** Fills the sections of an invoice's view on what was paid and what was given back. */
 export const showInvoicePayments = placeFor<(invoice: InvoiceDetail) => unknown>();
+
+/** Makes a link under which the customer pays the invoice. */
+export const offerPaymentLink = placeFor<(invoiceId: number) => unknown>();

@@ -24,6 +24,12 @@ export const paymentRoutes: Route[] = [
   },
   {
     method: 'GET',
+    path: '/estimate/:token',
+    access: 'public',
+    handle: ({ reply }) => reply.sendFile('estimate-accept.html'),
+  },
+  {
+    method: 'GET',
     path: '/api/public/payment-portal/:token',
     access: 'public',
     failure: 'Failed to load invoice',

@@ -10,6 +10,7 @@ import type { Party } from '../../../parties/browser/party-actions.ts';
 import { mountPartyList } from '../../../parties/browser/party-list.ts';
 import type { PartyTotals } from '../../../parties/common/party-account.ts';
 import { customerKind } from '../../../parties/common/party-kinds.ts';
+import { managePortal } from '../places.ts';
 import { viewCustomerDetail } from './customer.ts';
 
 const list = mountPartyList<PartyTotals>(customerKind, {
@@ -50,6 +51,7 @@ const list = mountPartyList<PartyTotals>(customerKind, {
       fillsList: true,
       run: async () => (await import('../../../parties/browser/multi-add.ts')).openMultiAddClients(),
     },
+    ...(managePortal.content ? [{ text: 'Customer portal', icon: 'lock', run: managePortal.content } as const] : []),
   ],
   empty: {
     icon: 'customer',

@@ -19,7 +19,11 @@ interface StripePage {
     paymentMethod?: { id: string };
     error?: { message?: string };
   }>;
+  handleNextAction(asked: { clientSecret: string }): Promise<{ error?: { message?: string } }>;
 }
+
+/** The company's account at Stripe, as a page needs it. */
+export type CardAccount = Pick<PaymentGateway, 'api_key_public' | 'script_url'>;
 
 /** One client for each key: another company charges through its own account. */
 const clients = new Map<string, StripePage>();
@@ -36,7 +40,7 @@ export class CardField {
   }
 
   /** Shows an empty field for the gateway's account. */
-  async open(gateway: PaymentGateway): Promise<void> {
+  async open(gateway: CardAccount): Promise<void> {
     this.close();
     const client = await openClient(gateway);
     this.close();
@@ -61,6 +65,15 @@ export class CardField {
     return paymentMethod?.id ?? null;
   }
 
+  /**
+   * Lets the card's owner confirm the payment at their bank, in a window of Stripe's, where the server has answered a
+   * `client_secret`. Throws what went wrong; then the payment needs another attempt.
+   */
+  async confirm(clientSecret: string): Promise<void> {
+    const { error } = await this.client!.handleNextAction({ clientSecret });
+    if (error) throw new Error(error.message ?? 'The payment was not confirmed');
+  }
+
   /** The field stands in a frame of its own, which knows none of the page's styles. */
   private readLook(): object {
     const { color, fontFamily, fontSize } = getComputedStyle(this.place);
@@ -68,7 +81,7 @@ export class CardField {
   }
 }
 
-async function openClient({ api_key_public: key, script_url: address }: PaymentGateway): Promise<StripePage> {
+async function openClient({ api_key_public: key, script_url: address }: CardAccount): Promise<StripePage> {
   await loadProviderScript(address);
   const page = window as unknown as { Stripe(key: string): StripePage };
   const client = clients.get(key!) ?? page.Stripe(key!);

@@ -20,7 +20,7 @@ import { toCents } from '../../../frame/common/money.ts';
 import { renderCustomFieldValuesReadOnly } from '../../../ledger/browser/dimensions/custom-fields.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { depositCents, type InvoiceDetail, type InvoiceLine } from '../../common/invoices.ts';
-import { memorizeInvoice, receiveInvoicePayment, showInvoicePayments } from '../places.ts';
+import { memorizeInvoice, offerPaymentLink, receiveInvoicePayment, showInvoicePayments } from '../places.ts';
 import { loadScheduleForDetailView } from '../schedule/schedule-view.ts';
 import { deleteInvoice, emailInvoice, finalizeInvoice, offerToSend } from './invoice-actions.ts';
 import { attachmentsTemplate, loadInvoiceAttachments } from './invoice-attachments.ts';
@@ -146,6 +146,7 @@ function actionsOf(invoice: InvoiceDetail): (DocumentAction | false | null)[] {
   const { id } = invoice;
   const isDraft = invoice.status === 'draft';
   const [memorize, receivePayment] = [memorizeInvoice.content, receiveInvoicePayment.content];
+  const makeLink = offerPaymentLink.content;
   const print = () => import('./invoice-print.ts');
   return [
     {
@@ -171,6 +172,7 @@ function actionsOf(invoice: InvoiceDetail): (DocumentAction | false | null)[] {
         icon: 'deposit',
         run: () => receivePayment(invoice.customer_id, id),
       },
+    makeLink ? { text: 'Payment link', icon: 'link', run: () => makeLink(id) } : null,
     { text: 'Print', icon: 'print', reads: true, run: async () => (await print()).printInvoice(id) },
     { text: 'PDF', icon: 'download', reads: true, run: async () => (await print()).downloadInvoicePDF(id) },
     isDraft

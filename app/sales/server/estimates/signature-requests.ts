@@ -9,6 +9,7 @@ import { query, transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { holdRecord, updateRow } from '../../../frame/server/rows.ts';
+import { outsideOrigin, publicAddress } from '../../../frame/server/secure/own-address.ts';
 import { type AcceptanceNews, signatureTypes } from '../../common/acceptance.ts';
 import {
   fetchEstimateToSign,
@@ -29,16 +30,17 @@ const dayMs = 24 * 60 * 60 * 1000;
 
 /**
  * Publishes the estimate as it is now and mails its link to the customer. The link is stored before it is sent: whatever
- * comes in between, no signature is lost. Where no mail can leave, the refusal carries it as `mailto`.
+ * comes in between, no signature is lost. Where no mail can leave, the refusal carries it as `mailto`. Without the support
+ * service customers sign on this server's own page, if they can reach it.
  */
 export async function sendForAcceptance(
   companyId: number,
   id: number,
   body: unknown,
 ): Promise<{ message: string; recipient: string; link: string }> {
-  if (!supportServiceUrl())
+  if (!supportServiceUrl() && !outsideOrigin())
     throw badRequest(
-      'Signature links need the support service, which this installation does without (ADMIN_PANEL_URL). Send the estimate by e-mail instead.',
+      'Signature links need the support service (ADMIN_PANEL_URL) or an address at which customers reach this server (PAYMENT_PORTAL_URL), and this installation has neither. Send the estimate by e-mail instead.',
     );
   const estimate = await fetchEstimateToSign(companyId, id);
   if (estimate.status === 'accepted' || estimate.status === 'converted')
@@ -50,9 +52,12 @@ export async function sendForAcceptance(
   const { acceptance_default_expiry_days: days } = await readAcceptanceSettings(companyId);
   const expiresAt = new Date(Date.now() + days * dayMs);
   const offer = { ...estimate, ...unanswered, status: 'sent' };
-  const link = await publishEstimate(token, await publicView(offer), expiresAt).catch((error: Error) => {
-    throw new Refusal(502, `The signature page could not be prepared: ${error.message}. Please try again.`);
-  });
+  const publish = async () => publishEstimate(token, await publicView(offer), expiresAt);
+  const link = !supportServiceUrl()
+    ? publicAddress(`/estimate/${token}`)
+    : await publish().catch((error: Error) => {
+        throw new Refusal(502, `The signature page could not be prepared: ${error.message}. Please try again.`);
+      });
   await transaction(async (client) => {
     const read = (estimate.updated_at as Date).toISOString();
     await holdRecord(client, 'estimates', companyId, id, read);

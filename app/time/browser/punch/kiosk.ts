@@ -3,10 +3,11 @@ import { draw, html } from '../../../frame/browser/draw.ts';
 import { latest } from '../../../frame/browser/latest.ts';
 import { publish } from '../../../frame/browser/publish.ts';
 import { RequestError } from '../../../frame/browser/request.ts';
+import { api, sentenceOf } from '../../../frame/browser/small-page.ts';
 import { readStored, writeStored } from '../../../frame/browser/storage.ts';
 import type { KioskEmployee } from '../../common/time-clock.ts';
 import { showSecureAddress } from './capture.ts';
-import { api, drawPage, PunchFlow, type PunchPlace, sentenceOf, showScreen, showToast } from './punch-page.ts';
+import { drawPage, PunchFlow, type PunchPlace, showScreen, showToast } from './punch-page.ts';
 
 const STORAGE_KEY = 'timeClockKioskToken';
 const nameKey = 'timeClockKioskName';

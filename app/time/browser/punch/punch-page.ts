@@ -3,7 +3,8 @@ import './punch-page.css';
 import { draw, drawInto, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { askFor } from '../../../frame/browser/latest.ts';
-import { RequestError } from '../../../frame/browser/request.ts';
+import { RequestError } from '../../../frame/browser/request-error.ts';
+import { followTheme, sentenceOf } from '../../../frame/browser/small-page.ts';
 import type { OpenPunch, PinProof, PunchRules } from '../../common/time-clock.ts';
 import type { ProjectChoice } from '../../common/time-entries.ts';
 import { formatTime, showElapsed } from '../elapsed.ts';
@@ -47,34 +48,11 @@ const leastDots = 4;
 const mostDigits = 8;
 const lockedMs = 2500;
 const noticeMs = { error: 6000, success: 2000 };
-const patienceMs = 20_000;
 
 const byId = <Kind extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as Kind;
 
-/** Requests of a page on which nobody is signed in. A refusal throws the server's own sentence. */
-export async function api<Answer = any>(
-  method: string,
-  path: string,
-  { headers = {}, body }: { headers?: Record<string, string>; body?: object } = {},
-): Promise<Answer> {
-  const answer = await fetch(path, {
-    method,
-    headers: body ? { ...headers, 'Content-Type': 'application/json' } : headers,
-    body: body && JSON.stringify(body),
-    signal: AbortSignal.timeout(patienceMs),
-  });
-  const content = await answer.json().catch(() => ({}));
-  if (answer.ok) return content;
-  throw new RequestError(answer.status, content.error || `Request failed (${answer.status})`, content);
-}
-
 /** Draws the page: a head with a clock, and the screens, of which one is shown. */
 export function drawPage(head: TemplateResult, screens: TemplateResult): void {
-  const dark = matchMedia('(prefers-color-scheme: dark)');
-  const followTheme = () => {
-    document.documentElement.dataset.theme = dark.matches ? 'dark' : 'light';
-  };
-  dark.addEventListener('change', followTheme);
   followTheme();
   draw(
     document.body,
@@ -100,12 +78,6 @@ export function showToast(message: string, kind: 'error' | 'success' = 'error'):
   draw(place, null);
   drawInto(place, html`<div class="message message-${kind}">${message}</div>`);
   noticeTimer = setTimeout(() => draw(place, null), noticeMs[kind]);
-}
-
-/** What is said of a failure: whoever stands at a tablet can't do anything with a browser's own words. */
-export function sentenceOf(error: unknown): string {
-  const isOwn = error instanceof RequestError || (error as Error).constructor === Error;
-  return isOwn ? (error as Error).message : "The server doesn't answer. Please try again in a moment.";
 }
 
 export class PunchFlow {

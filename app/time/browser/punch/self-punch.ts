@@ -3,10 +3,11 @@
 import { draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { publish } from '../../../frame/browser/publish.ts';
+import { api, sentenceOf } from '../../../frame/browser/small-page.ts';
 import type { LinkInfo } from '../../common/time-clock.ts';
 import { formatTime, showElapsed } from '../elapsed.ts';
 import { showSecureAddress } from './capture.ts';
-import { api, drawPage, PunchFlow, sentenceOf, showScreen } from './punch-page.ts';
+import { drawPage, PunchFlow, showScreen } from './punch-page.ts';
 
 const confirmedMs = 3500;
 
