@@ -13,6 +13,7 @@ import { entries as ledger } from './ledger/browser/entry.ts';
 import { entry as matching } from './matching/browser/entry.ts';
 import { entry as nonprofit } from './nonprofit/browser/entry.ts';
 import { entry as parties } from './parties/browser/entry.ts';
+import { entry as paymentRequests } from './payment-requests/browser/entry.ts';
 import { entry as payroll } from './payroll/browser/entry.ts';
 import { entry as portal } from './portal/browser/entry.ts';
 import { entry as purchases } from './purchases/browser/entry.ts';
@@ -48,6 +49,7 @@ startPage([
   ...automation,
   cfo,
   time,
+  paymentRequests,
   nonprofit,
   backup,
   support,

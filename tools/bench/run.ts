@@ -22,6 +22,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   matching: () => import('./matching.ts'),
   'matching-pages': () => import('./matching-pages.ts'),
   pages: () => import('./pages.ts'),
+  paymentRequests: () => import('./payment-requests.ts'),
   payments: () => import('./payments.ts'),
   payroll: () => import('./payroll.ts'),
   purchases: () => import('./purchases.ts'),

@@ -46,8 +46,10 @@ export async function startBankCloud(): Promise<BankCloud> {
   const cloud = new BankCloud();
   const server = createServer(async (request, response) => {
     const planned = cloud.planned.findIndex(({ path }) => request.url!.includes(path));
-    const answer = planned < 0 ? await cloud.answer(request) : cloud.planned.splice(planned, 1)[0]!;
-    if (answer.status === 0) request.destroy();
+    const instead = planned < 0 ? undefined : cloud.planned.splice(planned, 1)[0];
+    const done = !instead || instead.isDone ? await cloud.answer(request) : undefined;
+    const answer = (instead ?? done)!;
+    if (answer.status === 0) request.socket.destroy();
     else response.writeHead(answer.status).end(JSON.stringify(answer.body ?? {}));
   }).listen(0, '127.0.0.1');
   releaseAfterTests(() => server.close());
@@ -58,8 +60,11 @@ export async function startBankCloud(): Promise<BankCloud> {
 }
 
 export class BankCloud {
-  /** Answers instead of the usual one, once each, to paths that contain the text. Status 0 breaks the connection. */
-  readonly planned: { path: string; status: number; body?: object }[] = [];
+  /**
+   * Answers instead of the usual one, once each, to paths that contain the text. Status 0 breaks the connection. With `isDone`
+   * the service does its work first: only the answer gets lost.
+   */
+  readonly planned: { path: string; status: number; body?: object; isDone?: true }[] = [];
   readonly calls: { path: string; body: Fields }[] = [];
 
   /** The older links, and what their accounts hold. */

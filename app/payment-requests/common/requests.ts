@@ -117,7 +117,7 @@ export interface RequestDetail {
   /** Who has yet to approve the present amount, payee and Zelle contact before money can be sent. */
   missing_approvals: string[];
   /** The latest one. */
-  transfer: { id: number; status: string; amount: string } | null;
+  transfer: { id: number; status: string; amount: string; source_account_id: number } | null;
 }
 
 export interface RequestStats {

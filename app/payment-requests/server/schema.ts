@@ -204,6 +204,8 @@ export const schema: SchemaSection[] = [
         uploaded_by_name TEXT,
         created_at TIMESTAMPTZ NOT NULL DEFAULT now()
       );
+      -- Photos and PDFs are packed already: trying again takes most of the time.
+      ALTER TABLE tamrix_attachments ALTER COLUMN file_data SET STORAGE EXTERNAL;
       CREATE INDEX IF NOT EXISTS tamrix_attachments_by_request ON tamrix_attachments (request_id);
       CREATE INDEX IF NOT EXISTS tamrix_attachments_by_user ON tamrix_attachments (uploaded_by_user_id)
         WHERE uploaded_by_user_id IS NOT NULL;

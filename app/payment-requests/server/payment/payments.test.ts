@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startBankCloud } from '../../../../tools/testing/bank-cloud.ts';
+import { openReview } from '../../../../tools/testing/bank-review.ts';
 import { PayeePortal } from '../../../../tools/testing/payee-portal.ts';
 import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { query } from '../../../frame/server/database.ts';
 
 const server = await startTestServer();
@@ -159,4 +161,20 @@ test('nobody pays twice by accident, nor from what the bank or another company h
   const mappings = (await books.get('/api/bank-sync/mappings')).body;
   assert.deepEqual(settings.zelle_unsupported_institutions, [mappings[0].institution_name]);
   assert.equal(mappings[0].teller_account_id, source.teller_account_id);
+});
+
+test('a payment stands in the register once, also after the bank line has come in', async () => {
+  const { books, accounts, bring, find, act } = await openReview(owner);
+  const { id } = (await books.post('/api/tamrix/requests', { title: 'Planks', amount: 640 })).body.request;
+  const day = todayLocal();
+  const entry = { debit_account_id: accounts.Travel, credit_account_id: accounts.Checking, transaction_date: day };
+  const { transaction_id } = (await books.post(`/api/tamrix/requests/${id}/convert`, { ...entry, memo: 'Oak' })).body;
+  await bring('Checking', [[day, -640, 'CHECK 1042']]);
+  await books.post('/api/transaction-matching/run-matching', {});
+  await books.post('/api/transaction-matching/detect-existing', {});
+  const line = await find('CHECK 1042');
+  assert.equal(line.match_stage, 'matches_existing');
+  assert.equal((await act('confirm-existing', 'CHECK 1042', { action: 'confirm' })).status, 200);
+  const { rows } = await query('SELECT id FROM transactions WHERE company_id = $1', [books.companyId]);
+  assert.deepEqual(rows, [{ id: transaction_id }]);
 });

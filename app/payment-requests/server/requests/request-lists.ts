@@ -57,22 +57,34 @@ export async function listRequests(companyId: number, asked: Query): Promise<Req
   const limit = Math.min(readWhole(asked.limit) || 50, 200);
   const offset = readWhole(asked.offset);
   const place = [`$${params.length + 1}`, `$${params.length + 2}`];
+  // A search reads every request, so it counts what it finds in the same go. Otherwise both have an index.
+  const total = asked.search ? 'count(*) OVER ()::integer' : 'NULL::integer';
+  const count = async () => {
+    const counting = `SELECT count(*)::integer AS total FROM tamrix_requests WHERE ${conditions}`;
+    return (await query<{ total: number }>(counting, params)).rows[0]!.total;
+  };
   const [page, counted] = await Promise.all([
-    query<ListedRequest>(
+    query<ListedRequest & { total: number | null }>(
       `SELECT request.*, vendor_name, account_name,
          (SELECT count(*)::integer FROM tamrix_messages WHERE request_id = request.id) AS message_count,
          (SELECT count(*)::integer FROM tamrix_attachments WHERE request_id = request.id) AS attachment_count
        FROM (
-         SELECT * FROM tamrix_requests WHERE ${conditions} ORDER BY ${order} LIMIT ${place[0]} OFFSET ${place[1]}
+         SELECT *, ${total} AS total FROM tamrix_requests WHERE ${conditions}
+         ORDER BY ${order} LIMIT ${place[0]} OFFSET ${place[1]}
        ) request
          LEFT JOIN vendors vendor ON vendor.id = vendor_id
          LEFT JOIN accounts account ON account.id = request.account_id
        ORDER BY ${order.replace(/\b(?=created_at|amount|status|priority|title|id)/g, 'request.')}`,
       [...params, limit, offset],
     ),
-    query<{ total: number }>(`SELECT count(*)::integer AS total FROM tamrix_requests WHERE ${conditions}`, params),
+    asked.search ? null : count(),
   ]);
-  return { requests: page.rows, total: counted.rows[0]!.total, limit, offset };
+  return {
+    requests: page.rows.map(({ total: _, ...request }) => request),
+    total: counted ?? page.rows[0]?.total ?? (offset > 0 ? await count() : 0),
+    limit,
+    offset,
+  };
 }
 
 const readWhole = (text: string | undefined) =>
@@ -91,7 +103,9 @@ function readFilters(companyId: number, asked: Query): { conditions: string; par
   add((param) => `category = ${param}`, asked.category);
   const pattern = asked.search && `%${asked.search.replace(/[\\%_]/g, '\\$&')}%`;
   const searched = ['title', 'description', 'request_number', 'submitted_by_name'];
-  add((param) => `(${searched.map((column) => `${column} ILIKE ${param}`).join(' OR ')})`, pattern);
+  // Twice as fast, and the same for whatever has no letters beyond ASCII.
+  const collation = /^[\x20-\x7e]*$/.test(asked.search ?? '') ? 'COLLATE "C"' : '';
+  add((param) => `(${searched.map((column) => `${column} ${collation} ILIKE ${param}`).join(' OR ')})`, pattern);
   add((param) => `created_at >= ${param}`, startOf(readDate(asked.date_from)));
   add((param) => `created_at < ${param}`, startOf(readDate(asked.date_to), 1));
   add((param) => `amount >= ${param}`, readDecimal(asked.amount_min, { digits: 20, decimals: 4 }));
@@ -128,7 +142,7 @@ export function readRequest(companyId: number, id: number): Promise<RequestDetai
       [id],
     );
     const { rows: transfers } = await client.query<NonNullable<RequestDetail['transfer']>>(
-      `SELECT id, status, amount FROM bank_transfers WHERE owner_type = 'payment request' AND owner_id = $1
+      `SELECT id, status, amount, (payment->>'source_account_id')::integer AS source_account_id FROM bank_transfers WHERE owner_type = 'payment request' AND owner_id = $1
        ORDER BY id DESC LIMIT 1`,
       [id],
     );

@@ -40,6 +40,7 @@ test('requests are counted, searched, sorted and paged', async () => {
     ['date_to=2024-03-31', [2, '100% linen', 'Wood']],
     ['date_from=2024-03-31', [2, 'Nails', '100% linen']],
     ['search=0%25', [1, '100% linen']],
+    ['search=NAIL', [1, 'Nails']],
     ['amount_min=400&amount_max=500', [2, 'Nails', 'Wood']],
     ['category=Site', [1, 'Wood']],
     ['limit=1&offset=1', [3, '100% linen']],

@@ -1,5 +1,6 @@
 // Transfers to vendors that were still under way when somebody last looked. Nobody tells this program what became of them, so
 // it asks when their vendor or bill opens.
+import { findOwner } from '../../../frame/browser/entries.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
@@ -10,6 +11,9 @@ import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 
 interface Transfer {
   id: number;
+  /** What it pays, where that isn't a vendor. */
+  owner_type: string | null;
+  owner_id: number | null;
   vendor_id: number | null;
   vendor_name: string | null;
   amount: string;
@@ -49,8 +53,9 @@ export async function followOpenTransfers(vendorId: number | null): Promise<bool
   return isChanged;
 }
 
-/** Opens the vendor whom the transfer was for. */
+/** Opens the vendor or the record that the transfer was for. */
 export async function openTransfer(id: number): Promise<void> {
   const [transfer] = await request<Transfer[]>('GET', `/api/bank-transfers?id=${id}`);
-  if (transfer?.vendor_id) await showContent('vendor', undefined, { id: String(transfer.vendor_id) });
+  if (transfer?.owner_id) await findOwner(transfer.owner_type)?.(transfer.owner_id);
+  else if (transfer?.vendor_id) await showContent('vendor', undefined, { id: String(transfer.vendor_id) });
 }
