@@ -1,5 +1,5 @@
 // What the page offers of plans, forecasts and the company's key figures.
-import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
 import { updateCount } from '../../frame/browser/main-app/sidebar.ts';
 import { state } from '../../frame/browser/state.ts';
 import { cfoDocsUrl } from './center/docs-address.ts';
@@ -19,6 +19,37 @@ export const entry: AreaEntry = {
       count: countAlerts,
       load: () => import('./center/center.ts'),
     },
+    {
+      view: 'budgets',
+      contentId: 'budgetsContent',
+      title: 'Budgets',
+      icon: 'calendar',
+      group: 'Planning',
+      load: () => import('./budgets/budget-list.ts'),
+    },
+  ],
+  modals: [
+    { id: 'budgetModal', load: () => import('./budgets/budget-form.ts') },
+    { id: 'budgetDetailModal', load: () => import('./budgets/budget-grid.ts') },
+  ],
+  quickActions: [
+    {
+      label: 'Budget',
+      group: 'Planning',
+      run: async () => (await import('./budgets/budget-form.ts')).showCreateBudgetModal(),
+    },
+  ],
+  published: [
+    offer(() => import('./budgets/budget-list.ts'), 'deleteBudget', 'loadBudgets'),
+    offer(() => import('./budgets/budget-form.ts'), 'saveBudget', 'showCreateBudgetModal'),
+    offer(
+      () => import('./budgets/budget-grid.ts'),
+      'openBudgetDetail',
+      'postBudgetToGl',
+      'saveBudgetLines',
+      'updateBudgetRowTotals',
+    ),
+    offer(() => import('./budgets/fund-report.ts'), 'exportBvaCsv', 'renderBudgetVsActualReport'),
   ],
   publishedAtOnce: {
     cfoDocsUrl,

@@ -28,15 +28,9 @@ export interface AccountFigures {
   flow(accountIds: readonly number[], period: Period): number;
 }
 
-/** All that was posted counts, whichever basis the company reports on: what is owed matters here. */
-export function accrualScope(companyId: number): ReportScope {
-  return {
-    companyId,
-    basis: 'accrual',
-    journal: journalWithoutPay,
-    filterFrom: () => ({ sql: '', params: [] }),
-    key: 'accrual',
-  };
+/** All lines of the company. Where it matters what is owed, they count on the accrual basis, however the company reports. */
+export function wholeScope(companyId: number, basis: ReportScope['basis'] = 'accrual'): ReportScope {
+  return { companyId, basis, journal: journalWithoutPay, filterFrom: () => ({ sql: '', params: [] }), key: basis };
 }
 
 export async function readAccountFigures(

@@ -9,6 +9,7 @@ const ownTabs: readonly CenterTab[] = [
     load: () => import('../kpis/overview.ts'),
     count: async () => (await import('../kpis/alert-count.ts')).getAlertCount(),
   },
+  { key: 'budget', title: 'Budget vs Actual', load: () => import('../budgets/budget-variance.ts') },
 ];
 
 export const centerTabs = (): readonly CenterTab[] => [...ownTabs, ...(furtherTabs.content ?? [])];

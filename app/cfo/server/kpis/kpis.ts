@@ -7,7 +7,7 @@ import type { Runner } from '../../../frame/server/database.ts';
 import { cachedReport } from '../../../reports/server/engine/report-cache.ts';
 import { readReportCompany } from '../../../reports/server/engine/report-scope.ts';
 import type { KpiOverview, KpiTile, KpiUnit } from '../../common/kpis/kpis.ts';
-import { accrualScope, endOfMonthsBack, readAccountFigures } from '../account-figures.ts';
+import { endOfMonthsBack, readAccountFigures, wholeScope } from '../account-figures.ts';
 import { KPI_DEFS, type KpiDefinition, type KpiKey, stateNotes, TYPES } from './kpi-definitions.ts';
 import { type Components, componentsAt, figuresForComponents, type KpiValues, kpisFrom } from './kpi-formulas.ts';
 
@@ -31,7 +31,7 @@ export async function computeKpis(client: Runner, companyId: number, asOf: strin
   const { firstActivity, hasData } = await readBeginning(client, companyId, asOf);
   const priorDate = endOfMonthsBack(asOf, 1);
   const dates = [...Array.from({ length: 11 }, (_, index) => endOfMonthsBack(asOf, 11 - index)), asOf];
-  const figures = await readAccountFigures(client, accrualScope(companyId), figuresForComponents(dates, firstActivity));
+  const figures = await readAccountFigures(client, wholeScope(companyId), figuresForComponents(dates, firstActivity));
   const stock = figures.idsOfTypes(TYPES.inventory);
   const keepsStock = dates.some((date) => stock.some((id) => figures.balance([id], date) !== 0));
   const points = dates.map((date) => {

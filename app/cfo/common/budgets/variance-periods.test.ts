@@ -1,0 +1,20 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { cfoBvaPresetRange, type VariancePreset } from './variance-periods.ts';
+
+test('budgets are compared over whole months, also at the turn of the year', () => {
+  const budget = { start_date: '2027-01-01', end_date: '2027-12-31' };
+  const cases: [VariancePreset, string, string][] = [
+    ['last-month', '2027-01-15', '2026-12-01 2026-12-31'],
+    ['last-quarter', '2027-01-15', '2026-10-01 2026-12-31'],
+    ['this-quarter', '2027-05-31', '2027-04-01 2027-06-30'],
+    ['ytd', '2027-01-15', '2027-01-01 2027-01-31'],
+    ['ytd', '2027-03-31', '2027-01-01 2027-02-28'],
+    ['full', '2027-03-31', '2027-01-01 2027-12-31'],
+  ];
+  for (const [preset, today, expected] of cases) {
+    const { from, to } = cfoBvaPresetRange(preset, budget, today)!;
+    assert.equal(`${from} ${to}`, expected, `${preset} on ${today}`);
+  }
+  assert.equal(cfoBvaPresetRange('full', undefined, '2027-03-31'), null);
+});
