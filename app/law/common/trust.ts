@@ -60,3 +60,84 @@ export interface TrustAccount {
   subledger_sum: string;
   client_count: number;
 }
+
+/** What a client holds at client level or for a matter. */
+export interface TrustBalance {
+  trust_account_id: number;
+  customer_id: number;
+  matter_id: number | null;
+  balance: string;
+  last_activity_date: string;
+  customer_name: string;
+  matter_number: string | null;
+  matter_name: string | null;
+  trust_account_name: string;
+}
+
+export interface LedgerEntry extends TrustEntry {
+  customer_name: string;
+  matter_number: string | null;
+  matter_name: string | null;
+  invoice_number: string | null;
+  created_by_name: string | null;
+  voided_by_name: string | null;
+  /** Over the entries that were asked for. */
+  running_balance: string;
+}
+
+export interface ClientLedger {
+  customer_id: number;
+  customer_name: string;
+  opening_balance: number;
+  closing_balance: number;
+  entries: {
+    id: number;
+    entry_date: string;
+    entry_type: TrustEntryType;
+    matter_number: string | null;
+    payee: string | null;
+    memo: string | null;
+    invoice_number: string | null;
+    signed_amount: number;
+    running_balance: number;
+  }[];
+}
+
+export interface ClientLedgers {
+  clients: ClientLedger[];
+  total_closing_balance: number;
+  book_balance: number;
+  reconciles: boolean;
+}
+
+export interface ThreeWayPreview {
+  as_of: string;
+  book_balance: number;
+  subledger_sum: number;
+  client_balances: { customer_id: number; customer_name: string; balance: number }[];
+}
+
+/** A stored proof that bank, books and clients' ledgers agree. */
+export interface ThreeWayRun {
+  id: number;
+  trust_account_id: number;
+  rec_as_of_date: string;
+  bank_statement_balance: string;
+  outstanding_deposits: string;
+  outstanding_checks: string;
+  other_adjustments: string;
+  book_balance: string;
+  subledger_sum: string;
+  variance: string;
+  is_balanced: boolean;
+  variance_explanation: string | null;
+  reconciled_at: string;
+  signed_off_at: string | null;
+  signoff_notes: string | null;
+}
+
+export interface ListedRun extends ThreeWayRun {
+  trust_account_name: string;
+  reconciled_by_name: string | null;
+  signed_off_by_name: string | null;
+}

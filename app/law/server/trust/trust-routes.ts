@@ -1,11 +1,16 @@
 import type { Author } from '../../../frame/server/audit.ts';
 import { authorOf } from '../../../frame/server/audit.ts';
-import type { Transaction } from '../../../frame/server/database.ts';
+import { type Transaction, transaction } from '../../../frame/server/database.ts';
+import { answerPdf } from '../../../frame/server/downloads.ts';
+import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
 import { postOnce } from '../../../ledger/server/journal/balances.ts';
 import { payInvoiceFromTrust } from './invoice-payments.ts';
 import { adjustTrust, depositToTrust, payOutOfTrust } from './movements.ts';
+import { drawNotice } from './notice.ts';
+import { listThreeWayRuns, previewThreeWay, runThreeWay, signOffThreeWay } from './three-way.ts';
 import { changeTrustAccount, flagTrustAccount, listTrustAccounts } from './trust-accounts.ts';
+import { readClientLedgers, readSubledger, readTrustBalances } from './trust-ledgers.ts';
 import { voidTrustPosting } from './voiding.ts';
 
 type Post = (client: Transaction, author: Author, body: unknown) => Promise<object>;
@@ -39,5 +44,44 @@ export const trustRoutes: Route[] = [
     path: '/api/trust/void',
     handle: (call) =>
       postOnce(call.companyId, call.body, (client) => voidTrustPosting(client, authorOf(call), call.body)),
+  },
+  { method: 'GET', path: '/api/trust/balances', handle: ({ companyId, query }) => readTrustBalances(companyId, query) },
+  { method: 'GET', path: '/api/trust/subledger', handle: ({ companyId, query }) => readSubledger(companyId, query) },
+  {
+    method: 'GET',
+    path: '/api/reports/trust-ledger-by-client',
+    handle: ({ companyId, query }) => readClientLedgers(companyId, query),
+  },
+  {
+    method: 'GET',
+    path: '/api/trust/entries/:id/notice.pdf',
+    handle: async (call) => {
+      const id = pathId(call, 'Trust transfer entry not found');
+      return answerPdf(call, `trust-notice-${id}.pdf`, await drawNotice(call.companyId, id));
+    },
+  },
+  {
+    method: 'GET',
+    path: '/api/trust/three-way-rec/preview',
+    handle: ({ companyId, query }) => previewThreeWay(companyId, query),
+  },
+  {
+    method: 'GET',
+    path: '/api/trust/three-way-rec',
+    handle: ({ companyId, query }) => listThreeWayRuns(companyId, query.trust_account_id),
+  },
+  {
+    method: 'POST',
+    path: '/api/trust/three-way-rec/run',
+    handle: async (call) =>
+      created(await saveOnce(call.companyId, call.body, (client) => runThreeWay(client, authorOf(call), call.body))),
+  },
+  {
+    method: 'POST',
+    path: '/api/trust/three-way-rec/:id/signoff',
+    handle: (call) =>
+      transaction((client) =>
+        signOffThreeWay(client, authorOf(call), pathId(call, 'Rec not found or already signed off'), call.body),
+      ),
   },
 ];
