@@ -205,4 +205,76 @@ export const schema: SchemaSection[] = [
       trust_ledger_entries: { calledAs: ['trust posting'] },
     },
   },
+  {
+    name: 'costs of matters',
+    run: `
+      ALTER TABLE companies ADD COLUMN IF NOT EXISTS soft_cost_markup_percent NUMERIC;
+      CREATE INDEX IF NOT EXISTS bills_by_matter ON bills (matter_id) WHERE matter_id IS NOT NULL;
+
+      CREATE TABLE IF NOT EXISTS contingency_recoveries (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        matter_id INTEGER NOT NULL REFERENCES matters,
+        recovery_date DATE NOT NULL,
+        gross_recovery DECIMAL(15,2) NOT NULL,
+        case_costs_reimbursed DECIMAL(15,2) NOT NULL,
+        firm_fee DECIMAL(15,2) NOT NULL,
+        client_net DECIMAL(15,2) NOT NULL,
+        settlement_held_in_trust BOOLEAN NOT NULL DEFAULT TRUE,
+        status TEXT NOT NULL DEFAULT 'pending', -- 'distributed' while its posting stands
+        distribution_date DATE,
+        client_check_number TEXT,
+        trust_posting_id INTEGER REFERENCES trust_ledger_entries,
+        notes TEXT,
+        created_by INTEGER REFERENCES users ON DELETE SET NULL,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+      CREATE INDEX IF NOT EXISTS contingency_recoveries_by_company ON contingency_recoveries (company_id);
+      CREATE INDEX IF NOT EXISTS contingency_recoveries_by_matter ON contingency_recoveries (matter_id);
+      CREATE INDEX IF NOT EXISTS contingency_recoveries_by_posting ON contingency_recoveries (trust_posting_id)
+        WHERE trust_posting_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS contingency_recoveries_by_creator ON contingency_recoveries (created_by)
+        WHERE created_by IS NOT NULL;
+
+      -- The bills whose amounts a recovery gives back to the firm.
+      CREATE TABLE IF NOT EXISTS contingency_recovery_costs (
+        recovery_id INTEGER NOT NULL REFERENCES contingency_recoveries ON DELETE CASCADE,
+        bill_id INTEGER NOT NULL REFERENCES bills ON DELETE CASCADE,
+        amount DECIMAL(15,2) NOT NULL,
+        PRIMARY KEY (recovery_id, bill_id)
+      );
+      CREATE INDEX IF NOT EXISTS contingency_recovery_costs_by_bill ON contingency_recovery_costs (bill_id);
+
+      ALTER TABLE bills
+        ADD COLUMN IF NOT EXISTS reimbursed_by_recovery_id INTEGER REFERENCES contingency_recoveries ON DELETE SET NULL;
+      CREATE INDEX IF NOT EXISTS bills_by_recovery ON bills (reimbursed_by_recovery_id)
+        WHERE reimbursed_by_recovery_id IS NOT NULL;
+
+      -- A cost is billed as long as a line of its invoice says so. At once, not at the commit: bills are locked before accounts.
+      ALTER TABLE invoice_items ADD COLUMN IF NOT EXISTS cost_bill_id INTEGER REFERENCES bills ON DELETE SET NULL;
+      CREATE INDEX IF NOT EXISTS invoice_items_by_cost ON invoice_items (cost_bill_id) WHERE cost_bill_id IS NOT NULL;
+      CREATE OR REPLACE FUNCTION tie_billed_costs() RETURNS trigger LANGUAGE plpgsql AS $$
+      BEGIN
+        IF TG_OP <> 'INSERT' THEN
+          UPDATE bills SET billed_on_invoice_id = NULL
+          WHERE id = OLD.cost_bill_id AND billed_on_invoice_id = OLD.invoice_id AND NOT EXISTS (
+            SELECT FROM invoice_items WHERE cost_bill_id = OLD.cost_bill_id AND invoice_id = OLD.invoice_id);
+        END IF;
+        IF TG_OP <> 'DELETE' THEN
+          UPDATE bills SET billed_on_invoice_id = NEW.invoice_id
+          WHERE id = NEW.cost_bill_id AND company_id = NEW.company_id AND billed_on_invoice_id IS NULL
+            AND reimbursed_by_recovery_id IS NULL;
+        END IF;
+        RETURN NULL;
+      END $$;
+      CREATE OR REPLACE TRIGGER tie_new_costs AFTER INSERT ON invoice_items
+        FOR EACH ROW WHEN (NEW.cost_bill_id IS NOT NULL) EXECUTE FUNCTION tie_billed_costs();
+      CREATE OR REPLACE TRIGGER tie_changed_costs AFTER UPDATE OF cost_bill_id ON invoice_items
+        FOR EACH ROW WHEN (OLD.cost_bill_id IS DISTINCT FROM NEW.cost_bill_id) EXECUTE FUNCTION tie_billed_costs();
+      CREATE OR REPLACE TRIGGER free_costs AFTER DELETE ON invoice_items
+        FOR EACH ROW WHEN (OLD.cost_bill_id IS NOT NULL) EXECUTE FUNCTION tie_billed_costs();`,
+    tables: {
+      invoice_items: { ids: { cost_bill_id: 'bills' } },
+    },
+  },
 ];

@@ -252,7 +252,15 @@ async function readTemplateFields(
 }
 
 /** What ties a line to the document that it was memorized from. */
-const ties = new Set(['id', 'invoice_id', 'bill_id', 'transaction_id', 'time_entry_id', 'estimate_item_id']);
+const ties = new Set([
+  'id',
+  'invoice_id',
+  'bill_id',
+  'transaction_id',
+  'time_entry_id',
+  'cost_bill_id',
+  'estimate_item_id',
+]);
 
 const withoutOrigin = (data: TemplateData): TemplateData =>
   changeLines(data, (line) => Object.fromEntries(Object.entries(line).filter(([name]) => !ties.has(name))));

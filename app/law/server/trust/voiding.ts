@@ -13,6 +13,7 @@ import { voidEntry } from '../../../ledger/server/journal/void.ts';
 import { refuseIfReconciled } from '../../../ledger/server/reconciliation/reconciled-lock.ts';
 import { voidCustomerPayment } from '../../../receivables/server/payments/customer-payments.ts';
 import type { TrustEntry } from '../../common/trust.ts';
+import { releaseRecovery } from '../settlements/release.ts';
 import { readLowest } from './clients-money.ts';
 import { holdClientMoney, trustOwner } from './posting.ts';
 
@@ -31,6 +32,7 @@ export async function voidTrustPosting(client: Transaction, author: Author, body
   const entry = entries[0]!;
   if (entry.voided) throw new Refusal(409, 'This entry was voided already');
   const taken = await takePaymentBack(client, author, entry.posting_id);
+  await releaseRecovery(client, entry.posting_id);
   const reversal = await reverse(client, author, entry);
   await client.query(
     `UPDATE trust_ledger_entries SET voided = TRUE, voided_at = now(), voided_by = $2, void_reason = $3

@@ -11,7 +11,7 @@ import { insertInvoice } from '../../../sales/server/invoices/invoices.ts';
 import type { BilledHours, TimeEntry } from '../../common/time-entries.ts';
 
 /** With `version`, by which the claim notices that somebody has changed the entry since it was read. */
-type BillableEntry = TimeEntry & { version: string };
+export type BillableEntry = TimeEntry & { version: string };
 
 /** Writes a draft, which its owner looks over before it counts. */
 export async function billEntries(author: Author, body: unknown): Promise<BilledHours> {
@@ -24,10 +24,10 @@ export async function billEntries(author: Author, body: unknown): Promise<Billed
     refuseUnbillable(entries, customer_id);
     if (fields.allow_missing_rates !== true) askAboutRates(entries);
     const { invoice_date, due_date, payment_terms, notes } = fields;
-    const items = entries.map(lineOf);
+    const items = entries.map(lineOfHours);
     const invoice = { customer_id, invoice_date, due_date, payment_terms, notes, status: 'draft', items };
     const { id, invoice_number } = await insertInvoice(client, author, invoice, 'program');
-    await claim(client, entries, id);
+    await claimHours(client, entries, id);
     return { id, invoice_number, count: entries.length };
   });
   const { id, invoice_number, count } = saved;
@@ -109,7 +109,8 @@ const describe = ({ entry_date, description }: TimeEntry): string => {
   return `${month}/${day}/${year} - ${description?.trim() || 'Professional services'}`;
 };
 
-function lineOf(entry: TimeEntry) {
+/** The line of an invoice that bills the entry. */
+export function lineOfHours(entry: TimeEntry) {
   return {
     description: describe(entry),
     quantity: Number(Number(entry.hours).toFixed(4)),
@@ -119,7 +120,7 @@ function lineOf(entry: TimeEntry) {
 }
 
 /** All of them or none: what was billed or changed since it was read ends the whole invoice. */
-async function claim(client: Runner, entries: readonly BillableEntry[], invoiceId: number): Promise<void> {
+export async function claimHours(client: Runner, entries: readonly BillableEntry[], invoiceId: number): Promise<void> {
   const { rowCount } = await client.query(
     `WITH held AS (
        SELECT entry.id FROM time_entries entry
