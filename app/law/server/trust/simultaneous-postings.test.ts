@@ -40,7 +40,7 @@ test('books and clients’ ledgers agree on every day, and nobody pays for anybo
       { account_id: accounts.Checking, credit: amount },
     ],
   });
-  const old = [];
+  const old: number[] = [];
   for (const amount of [300, 200]) old.push((await send('/api/transactions', entryOf(amount, '2027-01-01'))).id);
   await send('/api/trust/accounts', { account_id: accounts.Savings });
   await bring(
