@@ -1,5 +1,6 @@
 // The main page: the frame, and what every area offers there.
 import { entry as admin } from './admin/browser/entry.ts';
+import { entry as assistant } from './assistant/browser/entry.ts';
 import { entries as automation } from './automation/browser/entry.ts';
 import { entry as backup } from './backup/browser/entry.ts';
 import { entries as banking } from './banking/browser/entry.ts';
@@ -48,6 +49,7 @@ startPage([
   payroll,
   ...automation,
   cfo,
+  assistant,
   time,
   paymentRequests,
   nonprofit,

@@ -183,6 +183,7 @@ export function ask<Answer>(
       describe(answer, () => dialog),
       dismiss,
     );
+    dialog.classList.add('question');
     if (needsAnswer) dialog.querySelector('.modal-close')?.remove();
     showDialog(dialog, needsAnswer ? () => {} : dismiss);
     focusDialog(dialog);

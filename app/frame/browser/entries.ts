@@ -2,7 +2,7 @@
 import type { Edition } from '../common/editions.ts';
 import { confirmDialog } from './dialogs.ts';
 import type { IconName } from './icons.ts';
-import { publish } from './publish.ts';
+import { publish, publishedFunction } from './publish.ts';
 import { request } from './request.ts';
 
 type LoadModule = () => Promise<unknown>;
@@ -184,6 +184,15 @@ export function tellCompanyOpened(): void {
 /** Every view that exists, in the order of the areas. */
 export function allViews(): ViewEntry[] {
   return [...views.values()];
+}
+
+/** The functions that areas offer on `window`, by their names there. */
+export function offeredFunctions(): string[] {
+  const names = areas.flatMap(({ published = [], publishedAtOnce = {} }) => [
+    ...published.flatMap((offer) => offer.names),
+    ...Object.keys(publishedAtOnce),
+  ]);
+  return names.filter(publishedFunction);
 }
 
 export function allQuickActions(): readonly QuickAction[] {

@@ -50,7 +50,9 @@ const behaviours = new Map<string, ModalBehaviour>();
 const fillings = new Map<string, Promise<void>>();
 const saving = new Map<string, Promise<boolean>>();
 const requestKeys = new Map<string, string>();
-const closeListeners = new Set<(modal: HTMLElement) => void>();
+type ModalListener = (modal: HTMLElement) => void;
+const closeListeners = new Set<ModalListener>();
+const saveListeners = new Set<ModalListener>();
 
 /** Draws a modal into the page, closed, and registers what it does. A module calls it once, at its top level. */
 export function mountModal(markup: ModalMarkup): HTMLElement {
@@ -152,10 +154,21 @@ export function isModalOpen(id: string): boolean {
   return openDialogs().some((modal) => modal.id === id);
 }
 
+/** For whoever knows the record that an open form is about to create: it is saved once, whoever saves it. */
+export function setRequestKey(id: string, requestKey: string): void {
+  requestKeys.set(id, requestKey);
+}
+
 /** Hears of every modal that was closed. Answers a function that ends the listening. */
-export function onModalClosed(listener: (modal: HTMLElement) => void): () => void {
+export function onModalClosed(listener: ModalListener): () => void {
   closeListeners.add(listener);
   return () => closeListeners.delete(listener);
+}
+
+/** Hears of every form that was saved, while it still shows what it has saved. */
+export function onModalSaved(listener: ModalListener): () => void {
+  saveListeners.add(listener);
+  return () => saveListeners.delete(listener);
 }
 
 /** Enlarges the modal's box to the window, or brings it back. */
@@ -236,6 +249,7 @@ async function saveAndShowFailure(modal: HTMLElement): Promise<boolean> {
   try {
     if (!isReadyToSave(modal) || (await save(requestKeys.get(id)!)) === false) return false;
     rememberAccounts(modal);
+    for (const listener of saveListeners) listener(modal);
     return true;
   } catch (error) {
     const savedId = error instanceof RequestError && error.body?.savedRecord?.id;

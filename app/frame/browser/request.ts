@@ -51,6 +51,20 @@ export async function requestText(path: string): Promise<ReadableStream<string>>
   return answer.body!.pipeThrough(new TextDecoderStream());
 }
 
+/** Sends a request whose answer is lines of JSON, and yields each of them when it arrives. */
+export async function* requestLines(path: string, body: unknown, signal?: AbortSignal): AsyncGenerator<unknown> {
+  const headers = { ...getApiHeaders(), Accept: 'application/x-ndjson' };
+  const answer = await pageFetch(path, { method: 'POST', headers, body: JSON.stringify(body), signal });
+  if (!answer.ok) throw await refusalOf(answer);
+  const reader = answer.body!.pipeThrough(new TextDecoderStream()).getReader();
+  let rest = '';
+  for (let part = await reader.read(); !part.done; part = await reader.read()) {
+    const lines = (rest + part.value).split('\n');
+    rest = lines.pop()!;
+    for (const line of lines) yield JSON.parse(line);
+  }
+}
+
 /** True for a request that was given up on purpose; there is nothing to tell the user. */
 export function isAborted(error: unknown): boolean {
   return error instanceof Error && error.name === 'AbortError';
@@ -83,6 +97,18 @@ interface AnswerRules {
 
 const browserFetch = window.fetch.bind(window);
 let rules: AnswerRules | null = null;
+let guard: WriteGuard | null = null;
+let underWay = 0;
+
+/** Sees each request that may change something, to whichever server, and rejects to keep it in the page. */
+export type WriteGuard = (write: Pick<SentRequest, 'method' | 'path'>) => Promise<void> | undefined;
+
+export function guardWrites(writeGuard: WriteGuard): void {
+  guard = writeGuard;
+}
+
+/** How many requests have no answer yet. */
+export const requestsUnderWay = (): number => underWay;
 
 /** Puts the page's rules around `window.fetch`. */
 export function installRequestRules(pageRules: AnswerRules): void {
@@ -90,8 +116,19 @@ export function installRequestRules(pageRules: AnswerRules): void {
   window.fetch = pageFetch;
 }
 
-/** The browser's own request function, without the page's rules. */
-export const originalFetch = browserFetch;
+/** The browser's own request function, without the page's rules for answers. */
+export async function originalFetch(input: RequestInfo | URL, options?: RequestInit): Promise<Response> {
+  await guarded(input, options);
+  return browserFetch(input, options);
+}
+
+function guarded(input: RequestInfo | URL, options: RequestInit = {}): Promise<void> | undefined {
+  const { method, url } = input instanceof Request ? input : { method: 'GET', url: String(input) };
+  const sent = (options.method ?? method).toUpperCase();
+  return sent === 'GET' || sent === 'HEAD'
+    ? undefined
+    : guard?.({ method: sent, path: new URL(url, location.href).pathname });
+}
 
 /**
  * A request with the session's headers for code that reads the answer itself. Every 401 and 403 ends the session,
@@ -110,16 +147,23 @@ export async function authenticatedFetch(url: string, options: RequestInit = {})
 }
 
 async function pageFetch(input: RequestInfo | URL, options: RequestInit = {}): Promise<Response> {
-  const answer = await (isForClient(input)
-    ? browserFetch('/api/accountant-access/proxy', {
-        method: 'POST',
-        headers: getApiHeaders(),
-        body: proxiedBody(input, options),
-      })
-    : browserFetch(input, options));
-  const sent = describe(input, options);
-  if (sent) await rules?.judgeAnswer(sent, answer);
-  return answer;
+  underWay += 1;
+  try {
+    const asking = guarded(input, options);
+    if (asking) await asking;
+    const answer = await (isForClient(input)
+      ? browserFetch('/api/accountant-access/proxy', {
+          method: 'POST',
+          headers: getApiHeaders(),
+          body: proxiedBody(input, options),
+        })
+      : browserFetch(input, options));
+    const sent = describe(input, options);
+    if (sent) await rules?.judgeAnswer(sent, answer);
+    return answer;
+  } finally {
+    underWay -= 1;
+  }
 }
 
 /** Null for what is not this server's API. */

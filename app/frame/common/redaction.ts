@@ -1,5 +1,11 @@
 const sensitiveNames = new Set(['password', 'token', 'secret', 'api_key', 'apikey', 'authorization']);
 
+/** Whether a field, by its name or id, holds something that nobody else may read. */
+export function isSensitiveName(name: string): boolean {
+  const plain = name.toLowerCase().replace(/[^a-z]/g, '');
+  return [...sensitiveNames].some((sensitive) => plain.includes(sensitive.replace('_', '')));
+}
+
 /**
  * A copy of JSON data that may be written to a log: fields with a sensitive name read "[REDACTED]", at any depth.
  * Only names are compared, never values.

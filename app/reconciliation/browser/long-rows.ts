@@ -1,6 +1,7 @@
 // The rows of a table that may have ten thousand of them: only those in sight stand in the page, so that opening, sorting and
 // ticking take as long as with ten. All rows are equally high.
 import { drawInPlace, html, repeat, type TemplateResult } from '../../frame/browser/draw.ts';
+import { onAllRowsWanted } from '../../frame/browser/records/all-rows.ts';
 
 /** Fewer are drawn as they are. */
 const longFrom = 150;
@@ -22,6 +23,7 @@ export class LongRows<Row extends { id: number }> {
     // Whatever scrolls: on a phone it is the page.
     document.addEventListener('scroll', follow, { capture: true, passive: true });
     window.addEventListener('resize', follow, { passive: true });
+    onAllRowsWanted(() => this.body.checkVisibility() && this.draw({ first: 0, last: this.rows.length }));
   }
 
   show(rows: readonly Row[]): void {

@@ -11,7 +11,7 @@ import { requireCompanySelection } from '../../../frame/browser/main-app/company
 import { mountModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { chooseStored, optionsOf } from '../../../frame/browser/picker.ts';
-import { publish, publishValue } from '../../../frame/browser/publish.ts';
+import { publish } from '../../../frame/browser/publish.ts';
 import { once } from '../../../frame/browser/records/table-rows.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/money.ts';
@@ -26,6 +26,7 @@ import {
   type EntryLine,
   openSavedEntry,
   type StoredEntry,
+  type StoredLine,
   saveEntry,
   storedFields,
 } from '../../../ledger/browser/journal/journal-lines.ts';
@@ -60,6 +61,7 @@ import {
   mayUseCheckNumber,
   suggestNextCheckNumber,
   toggleCheckPrintLater,
+  typedCheckNumber,
   writeCheckNumber,
 } from './check-number.ts';
 import { type CheckPayee, readCheckPayee, readPayeeAddress, watchCheckPayee, writeCheckPayee } from './check-payee.ts';
@@ -129,9 +131,19 @@ let edited: StoredEntry | null = null;
 /** Keeps the template that is being changed in the form, if it is one. */
 let keeper: TemplateKeeper | null = null;
 
-/** A check that somebody else has prepared, in the shape of a stored entry. The next opening takes it. */
-type CheckDraft = Partial<StoredEntry> & { _stagedItemId?: number | string };
-let draft: CheckDraft | null = null;
+/** A new check that was begun elsewhere or is half-written, in the shape of a stored entry. */
+export interface PreparedCheck extends Partial<Omit<StoredEntry, 'entries' | 'tracking_assignments'>> {
+  tax_code_id?: number | null;
+  tracking_assignments?: readonly { dimension_id: number; value_id: number | null }[];
+  entries?: PreparedLine[];
+}
+
+/** Without an account where none was chosen yet. */
+type PreparedLine = Partial<Omit<StoredLine, 'debit' | 'credit' | 'account_id'>> & {
+  account_id?: number;
+  debit: number | string;
+  credit: number | string;
+};
 
 bankAccountPicker(bankAccount, 'writeCheck');
 watchCheckPayee(takeUsualAccount);
@@ -140,13 +152,8 @@ saveByCtrlEnter(modal);
 lines.container.addEventListener('change', syncCheckLegacyExpenseAccount);
 // These change the form at once for whoever opened it.
 publish({ addCheckSplitLine, getCheckActiveTaxCode, recalculateCheckSplitTotals, toggleCheckAccountFilter });
-publishValue(
-  '_stagedCheckDraft',
-  () => draft,
-  (prepared: CheckDraft | null) => (draft = prepared),
-);
 
-/** Opens the form for a new check, or for one that was prepared. It resolves once the form can be filled. */
+/** Opens the form for a new check. It resolves once the form can be filled. */
 export async function openWriteCheckModal(): Promise<boolean> {
   return requireCompanySelection('writing checks') && openAfresh(modalId);
 }
@@ -155,6 +162,45 @@ export async function openWriteCheckModal(): Promise<boolean> {
 export function openStoredCheck(check: StoredEntry, templateKeeper?: TemplateKeeper): Promise<boolean> {
   return openAfresh(modalId, check, templateKeeper);
 }
+
+export function openPreparedCheck(check: PreparedCheck): Promise<boolean> {
+  return openAfresh(modalId, { ...check, id: 0 } as StoredEntry);
+}
+
+/** The new check as it stands on the form, with all that is still missing; null while another one is changed. */
+export function readPreparedCheck(): PreparedCheck | null {
+  if (edited || keeper) return null;
+  const { entityName: entity_name, entityType: entity_type, entityId: entity_id } = readCheckPayee();
+  const payee = { entity_name, entity_type, entity_id };
+  const cents = readAmountField(field('checkAmount')) ?? 0;
+  const paid = lines.lines().flatMap((line) => {
+    const { account, memo } = lines.fieldsOf(line);
+    const [amount, { classId: class_id, locationId: location_id }] = [lines.sumCents([line]), lines.tagsOf(line)];
+    const account_name = account.value ? account.selectedOptions[0]?.text : undefined;
+    const tags = { class_id, location_id };
+    return account.value || amount
+      ? [{ ...lineOf(account.value, amount, 0), account_name, memo: memo.value.trim(), ...payee, ...tags }]
+      : [];
+  });
+  const memo = field('checkMemo').value.trim() || null;
+  return {
+    transaction_date: field('checkDate').value,
+    description: memo,
+    reference_number: typedCheckNumber(),
+    print_later: field('checkPrintLater').checked,
+    payee_address: field('checkPayeeAddress').value.trim() || null,
+    ...payee,
+    ...readTrackingFields('check'),
+    tax_code_id: Number(field('checkTaxCode').value) || null,
+    entries: [...paid, { ...lineOf(bankAccount.value, 0, cents), memo, ...payee }],
+  };
+}
+
+const lineOf = (accountId: string, debit: number, credit: number): PreparedLine => ({
+  account_id: Number(accountId) || undefined,
+  debit: centsToNumber(debit),
+  credit: centsToNumber(credit),
+});
 
 export function setCheckTemplateEditMode(isOn: boolean): void {
   showTemplateMode(modal, isOn, isOn ? 'Edit Memorized Check' : 'Write Check');
@@ -213,15 +259,12 @@ async function saveAndPrint(): Promise<void> {
 }
 
 async function fill(check?: StoredEntry, templateKeeper?: TemplateKeeper): Promise<void> {
-  const content: CheckDraft | undefined = check ?? draft ?? undefined;
   edited = check?.id ? check : null;
   keeper = templateKeeper ?? null;
-  draft = null;
   modal.querySelector('form')!.reset();
   setCheckTemplateEditMode(keeper !== null);
   fillTemplateStrip(modal, keeper);
   if (edited) modal.querySelector('.modal-title')!.textContent = 'Edit Check';
-  modal.dataset.stagedItemId = String(content?._stagedItemId ?? '');
   forgetTemplate(modal);
   void prepareCheckSettings();
   // Thousands of names may take a while, and the first of them is typed anyway.
@@ -233,7 +276,7 @@ async function fill(check?: StoredEntry, templateKeeper?: TemplateKeeper): Promi
     .closest('label')!
     .classList.toggle('hidden', taxCodesCache.current().length === 0);
   document.getElementById('checkTaxHint')!.classList.add('hidden');
-  if (content) fillContent(content);
+  if (check) fillContent(check as PreparedCheck);
   else begin();
 }
 
@@ -252,7 +295,7 @@ function begin(): void {
   bankAccount.value = '';
 }
 
-function fillContent(check: CheckDraft): void {
+function fillContent(check: PreparedCheck): void {
   const { entries = [] } = check;
   const bankLine = entries.find((line) => toCents(line.credit));
   const paid = inWrittenOrder(entries).filter((line) => line !== bankLine);
@@ -260,16 +303,20 @@ function fillContent(check: CheckDraft): void {
   field('checkMemo').value = check.description ?? '';
   writeCheckPayee(payeeOf(check), check.payee_address ?? null);
   writeCheckNumber(check.reference_number ?? null, check.print_later === true);
-  field('checkShowAllAccounts').checked = paid.some((line) => isUnusualAccount(line.account_id));
+  field('checkShowAllAccounts').checked = paid.some((line) => isUnusualAccount(line.account_id ?? 0));
   const amount = (value: number | string) => centsToDecimal(toCents(value) ?? 0);
   resetCheckAmount(toCents(bankLine?.credit));
   lines.fill(paid.map((line): CheckLine => ({ ...line, amount: amount(line.debit) })));
   chooseStored(bankAccount, bankLine?.account_id, bankLine?.account_name);
-  if (!check.reference_number && !edited && !keeper) void suggestNextCheckNumber();
+  if (check.tax_code_id) {
+    field('checkTaxCode').value = String(check.tax_code_id);
+    onCheckTaxCodeChange(lines);
+  }
+  if (!check.reference_number && !check.print_later && !edited && !keeper) void suggestNextCheckNumber();
 }
 
 /** Names that are not on file stand in the lines. */
-function payeeOf({ entity_name, entity_type, entity_id, entries = [] }: CheckDraft): CheckPayee {
+function payeeOf({ entity_name, entity_type, entity_id, entries = [] }: PreparedCheck): CheckPayee {
   if (entity_type && entity_id)
     return { entityName: entity_name ?? null, entityType: entity_type, entityId: entity_id };
   const name = entity_name ?? entries.find((line) => line.entity_name)?.entity_name ?? null;
@@ -370,7 +417,6 @@ async function save(requestKey: string): Promise<boolean> {
   const saved = await saveEntry(check, requestKey);
   if (!saved) return false;
   showNotice(isLater ? 'Check saved. It waits to be printed.' : 'Check saved', 'success');
-  await settleStagedItem();
   await advanceTemplate(modal, { id: saved.id, date: check.transactionDate });
   return true;
 }
@@ -429,18 +475,6 @@ async function resolveTax(): Promise<EntryLine[] | null> {
   lines.changed();
   complainAbout(field('checkAmount'), 'The rate of this tax code has changed. Save again if the new amount is right.');
   return null;
-}
-
-/** A check that was prepared for approval leaves its list. The check itself stands, whatever comes of that. */
-async function settleStagedItem(): Promise<void> {
-  const { stagedItemId } = modal.dataset;
-  if (!stagedItemId) return;
-  modal.dataset.stagedItemId = '';
-  try {
-    await request('POST', `/api/staged-transactions/${stagedItemId}/resolve`);
-  } catch (error) {
-    console.warn('The prepared check could not be taken off its list:', error);
-  }
 }
 
 function readPrintedCheck(): PrintedCheck {

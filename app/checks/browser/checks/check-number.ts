@@ -12,6 +12,8 @@ export const suggestNextCheckNumber = (): Promise<void> => suggestion.update();
 export const checkNumberIsKnown = (): Promise<void> => suggestion.known();
 export const mayUseCheckNumber = (requestKey: string): Promise<boolean> => suggestion.mayUse(requestKey);
 
+export const typedCheckNumber = (): string | null => suggestion.typed();
+
 /** Puts a stored number into the form, or none. */
 export function writeCheckNumber(number: string | null, printsLater: boolean): void {
   suggestion.forget();

@@ -46,6 +46,12 @@ export class NumberSuggestion {
     return true;
   }
 
+  /** The number in the field, if somebody has typed it. */
+  typed(): string | null {
+    const number = field(this.options.numberId).value.trim();
+    return number === this.suggested ? null : number || null;
+  }
+
   /** Resolves once the number that was asked for stands in the field: who saves at once wants it too. */
   known(): Promise<void> {
     return this.asked;

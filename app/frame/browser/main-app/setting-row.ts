@@ -7,10 +7,11 @@ interface SwitchRow {
   /** What it is good for, below the title. */
   hint?: Content;
   isOn?: boolean;
-  onChange(event: Event): unknown;
+  /** Absent where a button beside it saves. */
+  onChange?(event: Event): unknown;
 }
 
 export function switchRow({ id, title, hint, isOn = false, onChange }: SwitchRow): TemplateResult {
   return html`<label class="setting"><span><strong>${title}</strong>${hint ? html`<p>${hint}</p>` : nothing}</span>
-    <input type="checkbox" class="switch" id=${id} ?checked=${isOn} @change=${onChange}></label>`;
+    <input type="checkbox" class="switch" id=${id} ?checked=${isOn} @change=${onChange ?? nothing}></label>`;
 }

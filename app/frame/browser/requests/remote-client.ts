@@ -28,13 +28,16 @@ const localSegments = new Set([
   'user-app-settings',
   'data-integrity',
   'discord',
+  'ai',
 ]);
+/** What the accountant's own assistant reads in the client's books. */
+const assistantTools = '/api/ai/agent-tool';
 
 /** Whether the request belongs to the client's installation. */
 export function isForClient(address: unknown): address is string {
   if (!remoteClient.isOn || !(remoteClient.address || remoteClient.relayConnectionId)) return false;
   if (typeof address !== 'string' || !address.startsWith('/api/')) return false;
-  return !localSegments.has(address.slice('/api/'.length).split(/[/?#]/, 1)[0]!);
+  return address === assistantTools || !localSegments.has(address.slice('/api/'.length).split(/[/?#]/, 1)[0]!);
 }
 
 /** The request as the proxy route takes it. */

@@ -14,6 +14,7 @@ import { chooseStored } from '../../../frame/browser/picker.ts';
 import { publish, publishValue } from '../../../frame/browser/publish.ts';
 import { RequestError, request } from '../../../frame/browser/request.ts';
 import { showMessage } from '../../../frame/browser/screens.ts';
+import { centsToDecimal, parseAmount } from '../../../frame/common/money.ts';
 import { fillTrackingFields, readTrackingFields, trackingFields } from '../dimensions/dimension-pickers.ts';
 import { openAfresh, saveByCtrlEnter, watchLineEntry } from './journal-line-entry.ts';
 import { editedText, readLines } from './journal-line-reader.ts';
@@ -96,6 +97,35 @@ publishValue(
 /** Opens the form for a new entry, or with a stored or prepared one. It resolves once the form can be filled. */
 export async function openGeneralJournalModal(entry?: StoredEntry): Promise<boolean> {
   return requireCompanySelection('journal entries') && openAfresh(modalId, entry);
+}
+
+/** The new entry as it stands in the form, also half-written, for `openGeneralJournalModal`; null while another one is changed. */
+export function readPreparedEntry(): StoredEntry | null {
+  if (edited) return null;
+  const lines = table.lines().map((line) => {
+    const { account, debit, credit, memo } = table.fieldsOf(line);
+    const amount = (side: HTMLInputElement) => centsToDecimal(parseAmount(side.value) ?? 0);
+    const account_name = account.value ? account.selectedOptions[0]?.text : '';
+    return {
+      account_id: Number(account.value),
+      account_name,
+      debit: amount(debit),
+      credit: amount(credit),
+      memo: memo.value,
+    };
+  });
+  return {
+    id: 0,
+    transaction_type: preparedType,
+    transaction_date: field('journalDate').value,
+    reference_number: field('journalReference').value.trim(),
+    description: field('journalDescription').value.trim(),
+    entity_type: party.value === '' ? null : field('journalEntityType').value,
+    entity_id: Number(party.value) || null,
+    entity_name: party.value === '' ? null : party.selectedOptions[0]!.text,
+    ...readTrackingFields('journal'),
+    entries: lines.filter(({ account_id, debit, credit }) => account_id || Number(debit) || Number(credit)),
+  } as StoredEntry;
 }
 
 function addJournalLine(): void {

@@ -136,6 +136,12 @@ export async function openPreparedBill(bill: PreparedBill): Promise<boolean> {
   return true;
 }
 
+/** The bill as it stands in the form, in the columns that it would be saved with. */
+export const readBillForm = (): Record<string, unknown> => form.body();
+
+/** Whether the form holds a new bill instead of a stored one. */
+export const isNewBill = (): boolean => form.edited === null;
+
 export const openEditBillModal = (id: number): Promise<boolean> => form.edit(id);
 
 /** Opens the form for a new bill of today with the vendor, terms and lines of this one. */

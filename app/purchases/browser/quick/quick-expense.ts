@@ -7,7 +7,7 @@ import { requireCompanySelection } from '../../../frame/browser/main-app/company
 import { closeModal, mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { accountPicker } from '../../../frame/browser/picker.ts';
-import { centsToNumber, toCents } from '../../../frame/common/money.ts';
+import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { openSavedEntry, saveEntry } from '../../../ledger/browser/journal/journal-lines.ts';
 
 const modalId = 'quickExpenseModal';
@@ -57,19 +57,35 @@ export async function openQuickExpenseModal(): Promise<boolean> {
 /** What a receipt says. */
 export interface PaidExpense {
   account_id: number | null;
+  /** The account that it was paid from. */
+  payment_account_id?: number | null;
   amount: string | null;
   date: string | null;
   description: string | null;
 }
 
 /** Opens the form with what a receipt says, for people to check. `onSaved` hears of the entry that comes of it. */
-export async function openDraftedExpense(paid: PaidExpense, onSaved: (entryId: number) => unknown): Promise<void> {
-  if (!(await openQuickExpenseModal())) return;
+export async function openDraftedExpense(paid: PaidExpense, onSaved?: (entryId: number) => unknown): Promise<boolean> {
+  if (!(await openQuickExpenseModal())) return false;
   if (paid.account_id) category.value = String(paid.account_id);
+  if (paid.payment_account_id) payer.value = String(paid.payment_account_id);
   writeAmountField(field('quickExpenseAmount'), toCents(paid.amount));
   if (paid.date) field('quickExpenseDate').value = paid.date;
   field('quickExpenseDescription').value = paid.description ?? '';
-  hearsOfEntry = onSaved;
+  hearsOfEntry = onSaved ?? null;
+  return true;
+}
+
+/** The expense as it stands in the form. */
+export function readDraftedExpense(): PaidExpense {
+  const cents = readAmountField(field('quickExpenseAmount'));
+  return {
+    account_id: Number(category.value) || null,
+    payment_account_id: Number(payer.value) || null,
+    amount: cents === null ? null : centsToDecimal(cents),
+    date: field('quickExpenseDate').value || null,
+    description: field('quickExpenseDescription').value.trim() || null,
+  };
 }
 
 /** The name by which the assistant asks for a form for expenses. */

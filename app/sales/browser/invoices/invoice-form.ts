@@ -166,6 +166,9 @@ export const copyInvoice = (id: number): Promise<boolean> => form.copy(id);
 /** The invoice as it stands in the form, for a template of it. */
 export const readInvoiceForm = (): Record<string, unknown> => form.body();
 
+/** Whether the form holds a new invoice instead of a stored one. */
+export const isNewInvoice = (): boolean => form.edited === null;
+
 async function showInvoice(id: number): Promise<void> {
   await findOwner('invoice')?.(id);
 }

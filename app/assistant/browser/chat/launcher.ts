@@ -1,0 +1,72 @@
+// The way into the chat on every screen: a button, Ctrl+K, and the assistant's name typed outside of fields. The chat itself loads when
+// it is first opened.
+import { onBrandLoaded } from '../../../frame/browser/branding.ts';
+import { addStyles, drawInto, html } from '../../../frame/browser/draw.ts';
+import { icon } from '../../../frame/browser/icons.ts';
+import { onSignedOut } from '../../../frame/browser/state.ts';
+import styles from './launcher.css' with { type: 'text' };
+import { applyAssistantName, getAssistantName } from './persona.ts';
+import { isChatOpen, mayAsk } from './visibility.ts';
+
+const longestPauseMs = 1500;
+
+let isListening = false;
+
+export const toggleChat = async (): Promise<void> => (await import('./panel.ts')).toggleAIChat();
+
+/** Runs each time that a company has opened. */
+export function showLauncher(): void {
+  if (!isListening) start();
+  document.getElementById('assistantLauncher')!.hidden = !mayAsk();
+  applyAssistantName();
+}
+
+function start(): void {
+  isListening = true;
+  addStyles(styles);
+  const button = drawInto(
+    document.body,
+    html`<button type="button" id="assistantLauncher" data-assistant data-assistant-title @click=${toggleChat}>${icon('assistant')}</button>`,
+  );
+  onSignedOut(() => (button.hidden = true));
+  onBrandLoaded(applyAssistantName);
+  document.addEventListener('keydown', (event) => {
+    if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'k' && mayAsk()) {
+      event.preventDefault();
+      void toggleChat();
+    }
+  });
+  initTypedSummon();
+}
+
+const isTyping = (target: EventTarget | null) =>
+  target instanceof HTMLElement && (target.matches('input, textarea, select') || target.isContentEditable);
+
+function initTypedSummon(): void {
+  let typed = '';
+  let lastKeyAt = 0;
+  document.addEventListener('keydown', (event) => {
+    const { key, target, ctrlKey, metaKey, altKey } = event;
+    if (isTyping(target) || ctrlKey || metaKey || altKey) return;
+    if (isChatOpen()) {
+      typed = '';
+      return;
+    }
+    if (event.timeStamp - lastKeyAt > longestPauseMs) typed = '';
+    lastKeyAt = event.timeStamp;
+    if (key === 'Backspace') {
+      typed = typed.slice(0, -1);
+      return;
+    }
+    if (key.length > 1 && key !== 'Enter') return;
+    const name = getAssistantName().toLowerCase();
+    if ((key === ' ' || key === 'Enter') && typed === name && mayAsk()) {
+      event.preventDefault();
+      typed = '';
+      void toggleChat();
+    } else if (key !== 'Enter') {
+      const letter = key.toLowerCase();
+      typed = [typed + letter, letter].find((text) => name.startsWith(text)) ?? '';
+    }
+  });
+}
