@@ -51,10 +51,11 @@ export interface CallerRules {
   reach?: Readonly<Record<string, RoleReach>>;
 }
 
-/** Paths with what lies below them. */
+/** Paths as their routes have them, such as '/api/trips/:id'. What lies below one is another route. */
 export interface RoleReach {
+  /** With GET. */
   reads: readonly string[];
-  /** Read as well. */
+  /** With all other methods. */
   writes: readonly string[];
 }
 

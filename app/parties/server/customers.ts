@@ -19,6 +19,19 @@ export interface ReminderOverride {
   days_after_due: (number | null)[] | null;
 }
 
+/** For people who record hours for customers and know nothing else of them. */
+export async function readCustomerNames(
+  client: Runner,
+  companyId: number,
+  includeInactive: boolean,
+): Promise<PartyRow[]> {
+  const { rows } = await client.query<PartyRow>(
+    `SELECT id, customer_name, is_active FROM customers WHERE company_id = $1 AND (is_active OR $2) ORDER BY customer_name`,
+    [companyId, includeInactive],
+  );
+  return rows;
+}
+
 export async function readCustomers(client: Runner, companyId: number, includeInactive: boolean): Promise<PartyRow[]> {
   const { rows } = await client.query<PartyRow>(
     `SELECT *, 0 AS balance FROM customers WHERE company_id = $1 AND (is_active OR $2) ORDER BY customer_name`,

@@ -15,6 +15,7 @@ import { contactRoutes } from './contact-routes.ts';
 import { customerContacts, vendorContacts } from './contacts.ts';
 import {
   customerColumns,
+  readCustomerNames,
   readCustomerPage,
   readCustomers,
   readOverrideBody,
@@ -58,6 +59,7 @@ export const partyRoutes: Route[] = [
     method: 'GET',
     path: '/api/customers/summary',
     handle: (call) => {
+      if (call.userRole === 'contractor') return readCustomerNames(database, call.companyId, includeInactive(call));
       if (call.query.brief === 'true') return answerBrief(call, customerKind);
       const paging = pagingOf(call);
       return paging

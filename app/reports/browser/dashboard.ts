@@ -7,7 +7,7 @@ import { latest } from '../../frame/browser/latest.ts';
 import { formatDateDisplay, todayLocal } from '../../frame/browser/local-dates.ts';
 import { navigateView } from '../../frame/browser/main-app/navigation.ts';
 import { isAborted, request } from '../../frame/browser/request.ts';
-import { onCompanyChanged } from '../../frame/browser/state.ts';
+import { onCompanyChanged, state } from '../../frame/browser/state.ts';
 import { currentView, mountView, registerView, showContent } from '../../frame/browser/view.ts';
 import { formatMoney, toCents } from '../../frame/common/money.ts';
 import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
@@ -28,7 +28,10 @@ const ages = [
 
 mountView('dashboard', {
   actions: html`<p class="text-muted" id="dashboardDate"></p>`,
-  body: html`<div class="dashboard">
+  body: html`<div class="empty-state hidden" id="dashboardWithoutFigures"><strong>The company's figures are for its members</strong>
+    <p>You find your hours and the projects under Time Tracking.</p>
+    <button type="button" class="btn" @click=${() => showContent('time-tracking')}>Open time tracking</button></div>
+  <div class="dashboard">
     <section class="tile" id="dashboardCash"></section>
     <section class="tile" id="dashboardReceivables"></section>
     <section class="tile" id="dashboardPayables"></section>
@@ -49,6 +52,10 @@ export async function loadDashboard(): Promise<void> {
 }
 
 export async function loadDashboardData(): Promise<void> {
+  const seesFigures = state.role !== 'contractor';
+  element('dashboardWithoutFigures').classList.toggle('hidden', seesFigures);
+  document.querySelector('.dashboard')!.classList.toggle('hidden', !seesFigures);
+  if (!seesFigures) return;
   // Findings take longer, and nobody waits for them.
   void loadDashboardInsights();
   const data = await latest(loadDashboardData, request<Dashboard>('GET', '/api/dashboard'));

@@ -7,7 +7,6 @@ import { type Call, type CompanyCall, type CompanyRules, type Route, readId, typ
 import { isDemoMode } from '../settings.ts';
 import type { CallCompany, OutsideCaller } from './callers.ts';
 import { isAdminOfCompany, isInstallationAdminRequest } from './guards.ts';
-import { isWithinOneOf } from './path-rules.ts';
 import { findSession } from './session-lookup.ts';
 import { verifyToken } from './token-secret.ts';
 
@@ -25,7 +24,7 @@ export async function admit(route: Route, call: Call, rules: readonly CallerRule
   if (known) return known;
   const admission = await authenticate(call, rules);
   const { call: signedIn } = admission;
-  signedIn.isReachedBy = (role) => isReached(role, call, rules);
+  signedIn.isReachedBy = (role) => isReached(role, route, rules);
   switch (route.access) {
     case 'signedIn':
       if (route.method !== 'GET' && readsOnly(signedIn)) throw forbidden(lacksPermission);
@@ -153,10 +152,10 @@ function guarded(
   return call;
 }
 
-function isReached(role: string, { path, method }: Call, rules: readonly CallerRules[]): boolean {
+function isReached(role: string, { path, method }: Route, rules: readonly CallerRules[]): boolean {
   return rules.every(({ reach = {} }) => {
     const ofRole = Object.hasOwn(reach, role) ? reach[role] : undefined;
-    return !ofRole || isWithinOneOf(path, [...ofRole.writes, ...(method === 'GET' ? ofRole.reads : [])]);
+    return !ofRole || ofRole[method === 'GET' ? 'reads' : 'writes'].includes(path);
   });
 }
 

@@ -2,7 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { expectRefusal } from '../../../../tools/testing/refusal.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
+import { areas } from '../../../areas.ts';
 import { query } from '../../../frame/server/database.ts';
+import { contractorRules } from '../contractors.ts';
 
 const owner = await (await startTestServer()).register();
 const books = await owner.createCompany();
@@ -199,10 +201,25 @@ test('contractors record their own hours and reach nothing of the books', async 
     contractor.get('/api/transactions'),
     contractor.post('/api/customers', { customerName: 'Mine' }),
     contractor.post('/api/projects', { name: 'Mine' }),
+    contractor.get('/api/dashboard'),
+    contractor.get('/api/customers'),
+    contractor.get(`/api/customers/${hotel}`),
+    contractor.get(`/api/customers/${hotel}/statement`),
   ]);
   assert.deepEqual(
     refused.map(({ status }) => status),
     refused.map(() => 403),
   );
   assert.equal((await contractor.get('/api/projects')).status, 200);
+  // However they ask, they get names alone.
+  for (const query of ['', '?brief=true', '?page=1']) {
+    const { body } = await contractor.get(`/api/customers/summary${query}`);
+    assert.deepEqual(Object.keys(body[0]), ['id', 'customer_name', 'is_active']);
+  }
+  const { reads, writes } = contractorRules.reach!.contractor!;
+  const known = areas.flatMap((area) => area.routes ?? []).map((route) => route.path);
+  assert.deepEqual(
+    [...reads, ...writes].filter((path) => !known.includes(path)),
+    [],
+  );
 });
