@@ -59,19 +59,24 @@ test('a connection is tried with the given settings', async () => {
 });
 
 test('a failed connection tells strangers nothing about the ports of this network', async () => {
-  const silent = createServer(() => {}).listen(0, '127.0.0.1');
-  const closed = createServer().listen(0, '127.0.0.1');
-  await Promise.all([once(silent, 'listening'), once(closed, 'listening')]);
-  const ports = [silent, closed].map((server) => (server.address() as AddressInfo).port);
+  const silent = createServer(() => {});
+  const mail = createServer((socket) => socket.on('error', () => {}).write('220 mail.example.com ESMTP\r\n'));
+  const closed = createServer();
+  const servers = [silent, mail, closed].map((each) => each.listen(0, '127.0.0.1'));
+  await Promise.all(servers.map((each) => once(each, 'listening')));
+  const ports = servers.map((each) => (each.address() as AddressInfo).port);
   closed.close();
-  const attempts = ports.map(async (port) => {
-    const startedAt = performance.now();
-    const { status, body } = await user.post(`${path}/test`, { ...profile, host: '127.0.0.1', port });
-    return { status, body, isPrompt: performance.now() - startedAt < 4900 };
-  });
-  const [ofSilent, ofClosed] = await Promise.all(attempts);
+  const attempts = ports.flatMap((port) =>
+    [true, false].map(async (sslEnabled) => {
+      const startedAt = performance.now();
+      const { status, body } = await user.post(`${path}/test`, { ...profile, host: '127.0.0.1', port, sslEnabled });
+      return { status, body, isPrompt: performance.now() - startedAt < 4900 };
+    }),
+  );
+  const [first, ...others] = await Promise.all(attempts);
   silent.close();
-  assert.deepEqual(ofSilent, ofClosed);
-  assert.equal(ofClosed!.isPrompt, false);
-  assert.match(ofClosed!.body.details, /could not be reached with these settings/);
+  mail.close();
+  for (const other of others) assert.deepEqual(other, first);
+  assert.equal(first!.isPrompt, false);
+  assert.match(first!.body.details, /could not be reached with these settings/);
 });

@@ -1,5 +1,6 @@
 // Named connection settings with which a user reaches an installation's database from other computers. The server's
 // own connection has nothing to do with them.
+import { Socket } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import pg from 'pg';
 import { refuseDuplicate } from '../../frame/server/conflicts.ts';
@@ -98,7 +99,7 @@ export async function testConnection(settings: ConnectionSettings, mayKnowReason
   try {
     return await askForVersion(settings);
   } catch (error) {
-    if (!mayKnowReason) await delay(connectTimeoutMs - (performance.now() - startedAt));
+    if (!mayKnowReason) await delay(Math.max(connectTimeoutMs - (performance.now() - startedAt), 0));
     const details = mayKnowReason
       ? (error as Error).message
       : 'The database could not be reached with these settings. Please check them, or ask your administrator.';
@@ -106,7 +107,10 @@ export async function testConnection(settings: ConnectionSettings, mayKnowReason
   }
 }
 
+/** Whoever listens there may be no database, such as a mail server, and would never end the connection by itself. */
 async function askForVersion(settings: ConnectionSettings): Promise<string> {
+  const socket = new Socket();
+  const timer = setTimeout(() => socket.destroy(new Error('timeout expired')), connectTimeoutMs);
   const client = new pg.Client({
     host: settings.host,
     port: settings.port,
@@ -114,16 +118,17 @@ async function askForVersion(settings: ConnectionSettings): Promise<string> {
     user: settings.username,
     password: settings.password,
     ssl: settings.sslEnabled ? { rejectUnauthorized: false } : false,
-    connectionTimeoutMillis: connectTimeoutMs,
-    query_timeout: connectTimeoutMs,
+    stream: () => socket,
   });
   client.on('error', () => {});
   try {
     await client.connect();
     const { rows } = await client.query('SELECT version()');
+    await client.end();
     return rows[0].version;
   } finally {
-    await client.end().catch(() => {});
+    clearTimeout(timer);
+    socket.destroy();
   }
 }
 

@@ -1,4 +1,5 @@
 // Keeps the newest lines of the server's console for the log viewer. The lines still reach the process output.
+import { inspect } from 'node:util';
 import { filterSensitiveData } from '../../common/redaction.ts';
 
 export interface LogEntry {
@@ -25,11 +26,11 @@ export const plainConsole = {
 const levels = { log: 'info', info: 'info', warn: 'warn', error: 'error' } as const;
 const listeners = new Set<(entry: LogEntry) => void>();
 
-/** Has every console line captured until the answered function is called. */
+/** Has every console line cleaned and captured until the answered function is called. */
 export function captureConsole(): () => void {
   for (const writer of Object.keys(levels) as Array<keyof typeof levels>) {
     console[writer] = (...args: unknown[]) => {
-      plainConsole[writer](...args);
+      plainConsole[writer](...args.map(printable));
       captureServerLog(levels[writer], args);
     };
   }
@@ -49,14 +50,25 @@ export function onServerLog(listener: (entry: LogEntry) => void): () => void {
   return () => listeners.delete(listener);
 }
 
-/**
- * One line, and further ones set in, so that nobody's text can pass for a line of its own. The text is copied: a mere cut
- * would keep all of a long one in memory.
- */
+/** The text is copied: a mere cut would keep all of a long one in memory. */
 function messageOf(args: readonly unknown[]): string {
-  const start = args.map(textOf).join(' ').slice(0, longestMessage);
-  const message = start.replace(/\r\n|[\n\v\f\r\x85\u2028\u2029]/g, '\n    ');
+  const message = cleanText(args.map(textOf).join(' ').slice(0, longestMessage));
   return Buffer.from(message.slice(0, longestMessage)).toString();
+}
+
+/** For the process output. What stands in other objects is escaped there. */
+function printable(argument: unknown): unknown {
+  if (typeof argument === 'string') return cleanText(argument);
+  return argument instanceof Error ? cleanText(inspect(argument)) : argument;
+}
+
+/**
+ * One line, and further ones set in, so that nobody's text can pass for a line of its own. Codes by which a terminal moves its
+ * cursor or changes its title are left out.
+ */
+function cleanText(text: string): string {
+  const lines = text.replace(/(\r\n|[\n\v\f\r\x85\u2028\u2029])(?! {4})/g, '\n    ');
+  return lines.replace(/(?![\n\t])\p{Cc}/gu, '');
 }
 
 function textOf(argument: unknown): string {
