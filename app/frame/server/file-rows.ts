@@ -2,10 +2,11 @@
 import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { read, utils } from '@e965/xlsx';
+import { unzipSync, zipSync } from 'fflate';
 import Papa from 'papaparse';
 import { utcDateStr } from '../common/local-dates.ts';
 import { decodeText } from '../common/text-file.ts';
-import { badRequest } from './refusal.ts';
+import { badRequest, Refusal } from './refusal.ts';
 import type { UploadedFile } from './uploads.ts';
 
 /** The rows of a CSV file or of a spreadsheet's first sheet, headings included. Null for a file of another kind. */
@@ -22,11 +23,14 @@ export async function readCsvAsRows(path: string): Promise<string[][]> {
   return Papa.parse<string[]>(await readTextFile(path), { transform: (cell) => cell.trim() }).data;
 }
 
+/** More than any list that people keep by hand. */
+const mostUnpackedBytes = 200 * 1024 ** 2;
+
 /** Days arrive as 'YYYY-MM-DD', numbers with a decimal point. */
 export async function readSheetAsRows(path: string): Promise<string[][]> {
   const content = await readFile(path);
   try {
-    const { Sheets: sheets, SheetNames: names } = read(content, { cellDates: true, UTC: true, dense: true });
+    const { Sheets: sheets, SheetNames: names } = read(unpack(content), { cellDates: true, UTC: true, dense: true });
     const rows = utils.sheet_to_json<unknown[]>(sheets[names[0]!]!, {
       header: 1,
       defval: '',
@@ -35,9 +39,28 @@ export async function readSheetAsRows(path: string): Promise<string[][]> {
     });
     return rows.map((cells) => cells.map(textOf));
   } catch (error) {
+    if (error instanceof Refusal) throw error;
     console.warn('A spreadsheet could not be read:', (error as Error).message);
     throw badRequest('This spreadsheet cannot be read. Save it as .xlsx or .csv and try again.');
   }
+}
+
+/**
+ * A small .xlsx may hold a thousand times its own size. Its parts get as much room as they ask for together, and no more when
+ * they have lied. Other spreadsheets aren't packed.
+ */
+function unpack(content: Buffer): Uint8Array {
+  if (!content.subarray(0, 2).equals(Buffer.from('PK'))) return content;
+  let size = 0;
+  const parts = unzipSync(content, {
+    filter: ({ originalSize }) => {
+      size += originalSize;
+      if (size > mostUnpackedBytes)
+        throw badRequest('This spreadsheet is too large. Save the part that you need as .csv.');
+      return true;
+    },
+  });
+  return zipSync(parts, { level: 0 });
 }
 
 function textOf(cell: unknown): string {

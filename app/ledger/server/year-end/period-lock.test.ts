@@ -26,6 +26,14 @@ test('money from outside is booked on the first open day', async () => {
   });
 });
 
+test('a request that names no lock date leaves the one that there is', async () => {
+  const books = await owner.createCompany();
+  await books.put('/api/settings/lock-date', { lock_date: '2025-12-31' });
+  for (const body of [{}, { lock_date: false }, { lockDate: '2026-01-31' }])
+    assert.equal((await books.put('/api/settings/lock-date', body)).status, 400);
+  assert.equal((await books.get('/api/settings/lock-date')).body.lock_date, '2025-12-31');
+});
+
 test('administrators alone move the lock date in the settings, and every change is on record', async () => {
   const manager = await owner.addMember('manager');
   const refused = await manager.put('/api/settings/lock-date', { lock_date: '2026-01-31' });

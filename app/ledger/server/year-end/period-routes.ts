@@ -1,5 +1,6 @@
 // Lock date and fiscal years.
 import { isCalendarDate } from '../../../frame/common/dates.ts';
+import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { actorOf } from '../../../frame/server/audit.ts';
 import { database, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
@@ -21,8 +22,12 @@ export const periodRoutes: Route[] = [
     failure: 'Failed to set lock date',
     writes: 'ownRule',
     handle: async ({ companyId, user, body, ip }) => {
+      // A request that says nothing must not open the locked periods.
+      const { lock_date: given } = fieldsOf(body);
+      if (given !== null && typeof given !== 'string')
+        throw badRequest('lock_date must be a date, or null to remove the lock');
       const { lock_date } = await transaction((client) =>
-        setLockDate(client, companyId, user.id, body.lock_date, { source: 'settings', ip }),
+        setLockDate(client, companyId, user.id, given, { source: 'settings', ip }),
       );
       const message = lock_date ? `Financial lock date set to ${lock_date}` : 'Financial lock date removed';
       return { success: true, message, lock_date };

@@ -1,0 +1,37 @@
+import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { utils, write } from '@e965/xlsx';
+import { unzipSync, zipSync } from 'fflate';
+import { makeTestFolder } from '../../../tools/testing/folder.ts';
+import { readSheetAsRows } from './file-rows.ts';
+
+test('a spreadsheet that unpacks to more than it may is refused before it does, even when it lies', async () => {
+  const book = utils.book_new();
+  utils.book_append_sheet(book, utils.aoa_to_sheet([['Rent', 1200.5, new Date('2026-03-01')]], { UTC: true }));
+  const plain: Buffer = write(book, { type: 'buffer', bookType: 'xlsx', compression: true });
+  const path = join(makeTestFolder(), 'list.xlsx');
+  const read = (content: Uint8Array) => {
+    writeFileSync(path, content);
+    return readSheetAsRows(path);
+  };
+  assert.deepEqual(await read(plain), [['Rent', '1200.5', '2026-03-01']]);
+
+  const megabyte = 1024 ** 2;
+  /** The spreadsheet with this sheet, of which it says that it has another size. */
+  const lying = (sheet: Uint8Array, size: number) => {
+    const content = Buffer.from(zipSync({ ...unzipSync(plain), 'xl/worksheets/sheet1.xml': sheet }, { level: 1 }));
+    const stated = Buffer.alloc(4);
+    stated.writeUInt32LE(sheet.length);
+    for (let place = content.indexOf(stated); place >= 0; place = content.indexOf(stated))
+      content.writeUInt32LE(size, place);
+    return content;
+  };
+  await assert.rejects(read(lying(randomBytes(megabyte), 250 * megabyte)), /too large/);
+  const bomb = lying(new Uint8Array(60 * megabyte), 0);
+  const before = process.resourceUsage().maxRSS;
+  assert.deepEqual(await read(bomb), []);
+  assert.ok(process.resourceUsage().maxRSS - before < 30_000, 'kilobytes');
+});
