@@ -2,7 +2,7 @@
 
 import type { CompanyRow } from '../../frame/server/access/callers.ts';
 import { type Actor, auditChange } from '../../frame/server/audit.ts';
-import { query, type Runner, transaction } from '../../frame/server/database.ts';
+import { query, type Runner, type Transaction, transaction } from '../../frame/server/database.ts';
 import { notFound, Refusal } from '../../frame/server/refusal.ts';
 import { keepRequestKey, type RequestKey, requestKeyLock } from '../../frame/server/request-keys.ts';
 import { requireOwn } from '../../frame/server/rows.ts';
@@ -38,10 +38,7 @@ export async function createCompany(
   return company;
 }
 
-/**
- * A company that can be worked in at once, with what areas put into new books. A repeated request gets the company that the
- * first one has created.
- */
+/** A repeated request gets the company that the first one has created. */
 export async function createCompanyWithBooks(
   details: CompanyDetails & { name: string },
   withDefaultChart: boolean,
@@ -51,13 +48,24 @@ export async function createCompanyWithBooks(
   return transaction(async (client) => {
     const known = key && (await findCreated(client, actor.id, key));
     if (known) return known;
-    const { id } = await createCompany(client, details.name, actor.id);
-    if (key) await keepRequestKey(client, id, key, { id });
-    const company = await storeDetails(client, id, details);
-    for (const open of bookOpeners) await open(client, id, withDefaultChart);
-    auditChange(client, id, actor, 'company', id, 'create', `Company ${details.name} created`);
+    const company = await openCompany(client, details, withDefaultChart, actor);
+    if (key) await keepRequestKey(client, company.id, key, { id: company.id });
     return company;
   });
+}
+
+/** A company that can be worked in at once, with what areas put into new books. */
+export async function openCompany(
+  client: Transaction,
+  details: CompanyDetails & { name: string },
+  withDefaultChart: boolean,
+  actor: Actor,
+): Promise<CompanyRow> {
+  const { id } = await createCompany(client, details.name, actor.id);
+  const company = await storeDetails(client, id, details);
+  for (const open of bookOpeners) await open(client, id, withDefaultChart);
+  auditChange(client, id, actor, 'company', id, 'create', `Company ${details.name} created`);
+  return company;
 }
 
 /** Twins of one name would have people post into the wrong books. The key is kept with the company that it created. */

@@ -4,10 +4,9 @@ import { field, readForm } from '../../frame/browser/form.ts';
 import { selectCompany } from '../../frame/browser/main-app/company-switch.ts';
 import { mountModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
-import { request } from '../../frame/browser/request.ts';
 import { state } from '../../frame/browser/state.ts';
 import { confirmReplacement } from './company-files.ts';
-import { importCompany, type Source, tellWhatIsLeft } from './import-company.ts';
+import { importAsNewCompany, importCompany, type Source, tellWhatIsLeft } from './import-company.ts';
 import { loadPageAnew } from './refused-work.ts';
 
 interface ListedFile {
@@ -18,8 +17,6 @@ interface ListedFile {
 let listed: ListedFile | null = null;
 /** What follows once the form is closed. */
 let finish: (() => Promise<void>) | null = null;
-/** Made for a file that was then refused: the next attempt uses it, and otherwise it goes again. */
-let emptyCompanyId: number | null = null;
 
 const modal = mountModal({
   id: 'companyImportModal',
@@ -32,10 +29,7 @@ const modal = mountModal({
     finish = null;
     drawFields();
   },
-  onClose() {
-    dropEmptyCompany();
-    void finish?.();
-  },
+  onClose: () => void finish?.(),
   async save(requestKey) {
     const { destination, company_name: name } = readForm(modal);
     const file = field('companyImportFile')?.files?.[0];
@@ -89,22 +83,10 @@ async function suggestName({ target }: Event): Promise<void> {
   if (name) field.value ||= JSON.parse(name);
 }
 
-async function importAsNew(name: string, source: Source, request_key: string): Promise<void> {
-  if (emptyCompanyId === null) {
-    const company = { companyName: name, createDefaultAccounts: false, request_key };
-    const created = await request('POST', '/api/companies/create', company);
-    emptyCompanyId = created.companyId as number;
-  } else await request('PUT', `/api/companies/${emptyCompanyId}`, { name });
-  const companyId = emptyCompanyId;
-  const result = await importCompany(companyId, source);
-  emptyCompanyId = null;
+async function importAsNew(name: string, source: Source, requestKey: string): Promise<void> {
+  const result = await importAsNewCompany(source, name, requestKey);
   finish = async () => {
     await tellWhatIsLeft(result);
-    if (await selectCompany(companyId, name)) showNotice(successOf(result.records_imported), 'success');
+    if (await selectCompany(result.company_id, name)) showNotice(successOf(result.records_imported), 'success');
   };
-}
-
-function dropEmptyCompany(): void {
-  if (emptyCompanyId !== null) request('PUT', `/api/companies/${emptyCompanyId}/archive`).catch(() => {});
-  emptyCompanyId = null;
 }

@@ -1,15 +1,23 @@
 // A company's books as a file: out of this installation, and into one of its companies.
 import { createReadStream } from 'node:fs';
 import { basename, resolve } from 'node:path';
+import { checkCompanyDetails } from '../../../admin/common/company-details.ts';
 import { fieldsOf, textOrNull } from '../../../frame/common/field-rules.ts';
+import { requireLocalPerson } from '../../../frame/server/access/guards.ts';
 import { actorOf } from '../../../frame/server/audit.ts';
 import { isConnectionError } from '../../../frame/server/database.ts';
 import { answerFile } from '../../../frame/server/downloads.ts';
 import { badRequest, forbidden, Refusal } from '../../../frame/server/refusal.ts';
-import type { CompanyCall, Route, SignedInCall } from '../../../frame/server/routes.ts';
+import { keyedRequest } from '../../../frame/server/request-keys.ts';
+import { acceptedBody, type CompanyCall, type Route, type SignedInCall } from '../../../frame/server/routes.ts';
 import { openBooks, readMetadata } from '../books-file/read-books.ts';
 import { exportCompanyData } from './company-export.ts';
-import { type ImportResult, importCompanyData, importCompanyDataFromJson } from './company-import.ts';
+import {
+  type ImportOptions,
+  type ImportResult,
+  importCompanyData,
+  importCompanyDataFromJson,
+} from './company-import.ts';
 import { listExportFiles } from './export-files.ts';
 
 export const companyFileRoutes: Route[] = [
@@ -31,11 +39,11 @@ export const companyFileRoutes: Route[] = [
     writes: 'ownRule',
     handle: async (call) => {
       requireAdmin(call, 'import');
-      const { filePath, overwriteExisting, newCompanyName } = fieldsOf(call.body);
+      const { filePath, overwriteExisting } = fieldsOf(call.body);
       const path = filePath ? await findListed(String(filePath), call) : null;
       if (!path) throw badRequest('File path is required');
-      const options = { overwriteExisting: overwriteExisting === true, newCompanyName: textOrNull(newCompanyName) };
-      return imported(() => importCompanyData(path, { ...destinationOf(call), ...options }));
+      const options = { ...destinationOf(call), overwriteExisting: overwriteExisting === true };
+      return imported(() => importCompanyData(path, options));
     },
   },
   {
@@ -82,7 +90,15 @@ export const companyFileRoutes: Route[] = [
   },
 ];
 
-const destinationOf = (call: CompanyCall) => ({ targetCompanyId: call.companyId, actor: actorOf(call) });
+/** The company itself, or a new one with `asNewCompany`, which is called `newCompanyName`. */
+function destinationOf(call: CompanyCall): Omit<ImportOptions, 'overwriteExisting'> {
+  const { asNewCompany, newCompanyName } = fieldsOf(call.body);
+  const target = { targetCompanyId: call.companyId, actor: actorOf(call), newCompanyName: textOrNull(newCompanyName) };
+  if (String(asNewCompany) !== 'true') return target;
+  requireLocalPerson(call);
+  acceptedBody(checkCompanyDetails({ name: newCompanyName ?? '' }));
+  return { ...target, isNew: true, request: keyedRequest(call.companyId, call.body) };
+}
 
 async function imported(work: () => Promise<ImportResult>) {
   const result = await explain('Failed to import company data', work);

@@ -261,6 +261,31 @@ test('a file added to existing books continues their accounts, and keeps to thei
   assert.deepEqual(await readBalances(second.books.companyId), { Checking: 120, Sales: 120 });
 });
 
+test('a file becomes a company of its own once, and one that is refused leaves none behind', async () => {
+  const { books, sell } = await shop();
+  await sell('2026-01-05', 100);
+  const backupData = await fileOf(books.companyId);
+  const companies = async () =>
+    (await owner.get('/api/companies/all')).body.companies.map((company: { name: string }) => company.name);
+  const before = await companies();
+  const request = { asNewCompany: true, newCompanyName: 'Second shop', request_key: 'second-shop' };
+  const unbalanced = structuredClone(backupData);
+  unbalanced.tables.transaction_entries!.pop();
+  const refused = await books.post(importPath(books), { ...request, backupData: unbalanced });
+  assert.match(refused.body.details, /does not balance/);
+  assert.equal((await books.post(importPath(books), { ...request, newCompanyName: ' ', backupData })).status, 400);
+  assert.deepEqual(await companies(), before);
+
+  const [first, second] = [
+    await books.post(importPath(books), { ...request, backupData }),
+    await books.post(importPath(books), { ...request, backupData }),
+  ];
+  assert.deepEqual(first.body, second.body);
+  assert.deepEqual((await companies()).toSorted(), [...before, 'Second shop'].toSorted());
+  assert.deepEqual(await readBalances(first.body.result.company_id), { Checking: 100, Sales: 100 });
+  assert.deepEqual(await readBalances(books.companyId), { Checking: 100, Sales: 100 });
+});
+
 test('administrators of the company alone take its file out or bring one in', async () => {
   const { books } = await shop();
   const base = `/api/companies/${books.companyId}/backup`;

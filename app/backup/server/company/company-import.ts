@@ -1,11 +1,13 @@
 // Brings the file of a company into a company of this installation: in place of its books, or beside what they hold. All
 // of it is one transaction, so whatever ends it leaves the books as they were.
 import { existsSync } from 'node:fs';
+import { openCompany } from '../../../admin/server/companies.ts';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { encrypt, encryptionKeyDigest, isEncryptedSql } from '../../../frame/server/encryption.ts';
 import { emitImportProgress, notifyDataReplaced } from '../../../frame/server/events.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
+import { answerOnce, type KeyedRequest } from '../../../frame/server/request-keys.ts';
 import { recalculateAllAccountBalances } from '../../../ledger/server/journal/balances.ts';
 import { markPayOfCompany } from '../../../ledger/server/journal/journal-view.ts';
 import { type BooksPart, openBooks, readBooks } from '../books-file/read-books.ts';
@@ -23,6 +25,10 @@ import { auditLog, removeBooks } from './remove-books.ts';
 
 export interface ImportOptions {
   targetCompanyId: number;
+  /** The company is created with its books, or not at all, where the target's administrator has asked for a new one. */
+  isNew?: boolean;
+  /** Sent again after a lost answer, it gets that of the first time. */
+  request?: KeyedRequest;
   actor: Actor;
   /** The file takes the place of the company's books; otherwise its rows come to what is there. */
   overwriteExisting: boolean;
@@ -30,6 +36,7 @@ export interface ImportOptions {
 }
 
 export interface ImportResult {
+  company_id: number;
   company_name: string;
   /** Of the file's rows, those that the company has got by it: all that an export has counted, where nothing stayed behind. */
   records_imported: number;
@@ -59,13 +66,27 @@ async function importBooks(parts: AsyncIterable<BooksPart>, options: ImportOptio
   log(`Into company ${options.targetCompanyId}, ${options.overwriteExisting ? 'in place of' : 'beside'} its books`);
   try {
     const watched = watchProgress(parts, options.actor.id, log);
-    const result = await transaction((client) => importCompanyCore(client, watched, options));
+    const result = await transaction((client) =>
+      options.request
+        ? answerOnce(client, options.request, () => importInto(client, watched, options))
+        : importInto(client, watched, options),
+    );
     log(`${result.records_imported} records imported`);
     return result;
   } catch (error) {
     log(`Nothing was imported: ${(error as Error).message}`);
     throw error;
   }
+}
+
+async function importInto(
+  client: Transaction,
+  parts: AsyncIterable<BooksPart>,
+  options: ImportOptions,
+): Promise<ImportResult> {
+  if (!options.isNew) return importCompanyCore(client, parts, options);
+  const { id } = await openCompany(client, { name: options.newCompanyName! }, false, options.actor);
+  return importCompanyCore(client, parts, { ...options, targetCompanyId: id, overwriteExisting: true });
 }
 
 /** How far reading is when the rows have been read: writing them into their tables takes the rest. */
@@ -141,7 +162,14 @@ export async function importCompanyCore(
   const summary = `${what} the file of ${source}, ${records_imported} records`;
   auditChange(client, companyId, actor, 'company', companyId, 'import', summary);
   client.afterCommit(() => notifyDataReplaced(companyId));
-  return { company_name: rows[0]!.name, records_imported, records_known, emptied_fields, paused };
+  return {
+    company_id: companyId,
+    company_name: rows[0]!.name,
+    records_imported,
+    records_known,
+    emptied_fields,
+    paused,
+  };
 }
 
 /**
