@@ -82,6 +82,14 @@ class Refused extends Error {
 const stripeError = (status: number, type: string, message: string, code?: string) =>
   new Refused(status, { error: { type, message, code } });
 
+const prefixes: Record<string, string> = {
+  payment_intents: 'pi',
+  payment_links: 'plink',
+  prices: 'price',
+  products: 'prod',
+  subscriptions: 'sub',
+};
+
 class StandIn implements Gateways {
   asked: AskedFor[] = [];
   things = new Map<string, Thing>();
@@ -153,14 +161,16 @@ class StandIn implements Gateways {
       return this.list((thing) => thing.payment_link === body.payment_link && thing.id.startsWith('cs'));
     if (kind === 'refunds')
       return method === 'GET'
-        ? this.list((thing) => thing.payment_intent === body.payment_intent && thing.id.startsWith('re'))
+        ? this.list((thing) => thing.object === 'refund' && isAskedFor(body, 'payment_intent', thing.payment_intent))
         : this.refund(body);
     if (kind === 'invoice_payments')
       return this.list((thing) => thing.invoice === body.invoice && thing.id.startsWith('inpay'));
     if (kind === 'invoices' && !id)
       return this.list(
-        (thing) => thing.id.startsWith('in_') && thing.parent?.subscription_details?.subscription === body.subscription,
+        ({ id, parent }) =>
+          id.startsWith('in_') && isAskedFor(body, 'subscription', parent?.subscription_details?.subscription),
       );
+    if (method === 'GET' && !id) return this.list((thing) => thing.id.startsWith(`${prefixes[kind!]}_`));
     if (method === 'GET') return this.find(id);
     if (step === 'confirm') return this.confirm(this.find(id), body);
     if (step === 'cancel') return this.cancel(this.find(id));
@@ -168,12 +178,6 @@ class StandIn implements Gateways {
     if (id) return Object.assign(this.find(id), numbered(body));
     const url = kind === 'payment_links' ? { url: `https://pay.example/${this.things.size + 1}`, active: true } : {};
     const status = kind === 'payment_intents' ? { status: 'requires_payment_method' } : {};
-    const prefixes: Record<string, string> = {
-      payment_intents: 'pi',
-      payment_links: 'plink',
-      prices: 'price',
-      products: 'prod',
-    };
     return this.add(prefixes[kind!] ?? kind!, { ...numbered(body), ...url, ...status });
   }
 
@@ -215,6 +219,7 @@ class StandIn implements Gateways {
       balance_transaction,
       payment_method_details: { type: 'card' },
       payment_intent: intent.id,
+      amount_refunded: 0,
     });
     return Object.assign(intent, { status: 'succeeded', amount_received: intent.amount, latest_charge: charge });
   }
@@ -226,6 +231,7 @@ class StandIn implements Gateways {
     if (refunded > paid.amount)
       throw stripeError(400, 'invalid_request_error', 'Refund amount is greater than unrefunded amount');
     paid.refunded = refunded;
+    if (paid.latest_charge) paid.latest_charge.amount_refunded = refunded;
     return this.add('re', { ...numbered(body), status: 'succeeded', object: 'refund' });
   }
 
@@ -235,7 +241,7 @@ class StandIn implements Gateways {
     const amount = items.reduce((sum, item) => sum + Number(item.price_data.unit_amount), 0);
     const currency = items[0].price_data.currency;
     link.restrictions = { completed_sessions: { limit: 1, count: 1 } };
-    const payment_intent = this.succeed(this.add('pi', { amount, currency }));
+    const payment_intent = this.succeed(this.add('pi', { amount, currency, ...link.payment_intent_data }));
     const paid = { payment_link: linkId, payment_status: 'paid', amount_total: amount, currency, payment_intent };
     return this.add('cs', { ...paid, ...session });
   }
@@ -271,6 +277,10 @@ function refuseIfOver({ id, status }: Thing): void {
   if (!id.startsWith('pi_') || !['succeeded', 'canceled'].includes(status)) return;
   throw stripeError(400, 'invalid_request_error', `It is ${status} already`, 'payment_intent_unexpected_state');
 }
+
+/** Lists hold everything of their kind unless they are asked for less. */
+const isAskedFor = (asked: Record<string, any>, name: string, value: unknown) =>
+  asked[name] === undefined || asked[name] === value;
 
 /** Forms carry numbers as text. */
 function numbered(body: Record<string, any>): Record<string, any> {

@@ -62,6 +62,19 @@ export function itemPicker(select: HTMLSelectElement, options: PickerOptions<Ite
   return makePicker(select, items, options);
 }
 
+/**
+ * A picker over a list of an area's own, such as the members of a church. To be made once, at the top level of a module:
+ * `export const memberPicker = pickerOver(memberList, 'Select Member...', (member) => member.donor_name);`
+ */
+export function pickerOver<Row extends { id: number }>(
+  list: SharedList<Row>,
+  placeholder: string,
+  nameOf: (row: Row) => string,
+): (select: HTMLSelectElement, options?: PickerOptions<Row>) => HTMLInputElement | undefined {
+  const source = new ChoiceSource(list, placeholder, (rows) => rows.map((row) => choiceOf(row, nameOf(row))));
+  return (select, options = {}) => makePicker(select, source, options);
+}
+
 interface ListedChoice<Row> extends Choice {
   row: Row;
 }

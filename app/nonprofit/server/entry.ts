@@ -5,6 +5,8 @@ import { accountSubtypeRoutes } from './account-subtype-routes.ts';
 import { churchRoutes } from './church/church-routes.ts';
 import { voidContributions } from './gifts/contributions.ts';
 import { giftRoutes } from './gifts/gift-routes.ts';
+import { givingRoutes } from './giving/giving-routes.ts';
+import { sweepAllOnlineGiving } from './giving/giving-sync.ts';
 import { programRoutes } from './program-routes.ts';
 import { reportRoutes } from './reports/report-routes.ts';
 import { reactivateRestrictions } from './restrictions/releases.ts';
@@ -22,9 +24,11 @@ export const area: Area = {
     ...restrictionRoutes,
     ...giftRoutes,
     ...churchRoutes,
+    ...givingRoutes,
     ...reportRoutes,
     ...statementRoutes,
   ],
+  jobs: [{ name: 'online giving', schedule: '*/15 * * * *', run: sweepAllOnlineGiving }],
   edition: [
     { key: 'church', tables: ['ch_offering_batches'] },
     { key: 'nonprofit', tables: ['donor_restrictions'] },

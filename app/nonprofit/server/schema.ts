@@ -262,10 +262,16 @@ export const schema: SchemaSection[] = [
       );
       CREATE INDEX IF NOT EXISTS ch_giving_links_by_fund ON ch_giving_links (fund_id);
 
+      -- It first stood without the payments' own ids, when nothing could be written to it yet.
+      DO $$ BEGIN
+        IF EXISTS (SELECT FROM pg_attribute WHERE attrelid = to_regclass('ch_online_gifts') AND attname = 'stripe_charge_id')
+        THEN DROP TABLE ch_online_gifts; END IF;
+      END $$;
       CREATE TABLE IF NOT EXISTS ch_online_gifts (
         id SERIAL PRIMARY KEY,
         company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
-        stripe_charge_id TEXT NOT NULL,
+        stripe_payment_id TEXT NOT NULL, -- the payment intent
+        stripe_invoice_id TEXT, -- of a monthly gift
         fund_id INTEGER NOT NULL REFERENCES ch_funds,
         donor_id INTEGER NOT NULL REFERENCES donors,
         donor_name TEXT,
@@ -282,7 +288,7 @@ export const schema: SchemaSection[] = [
         transaction_id INTEGER REFERENCES transactions ON DELETE SET NULL,
         contribution_detail_id INTEGER REFERENCES contribution_details ON DELETE SET NULL,
         created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
-        UNIQUE (company_id, stripe_charge_id)
+        UNIQUE (company_id, stripe_payment_id)
       );
       CREATE INDEX IF NOT EXISTS ch_online_gifts_by_day ON ch_online_gifts (company_id, occurred_at);
       CREATE INDEX IF NOT EXISTS ch_online_gifts_by_fund ON ch_online_gifts (fund_id);
@@ -299,7 +305,7 @@ export const schema: SchemaSection[] = [
         reaches: ['slug'],
       },
       ch_giving_links: { ids: { stripe_account_id: null, stripe_link_id: null }, reaches: ['stripe_link_id'] },
-      ch_online_gifts: { ids: { stripe_charge_id: null, subscription_id: null } },
+      ch_online_gifts: { ids: { stripe_payment_id: null, stripe_invoice_id: null, subscription_id: null } },
     },
   },
 ];

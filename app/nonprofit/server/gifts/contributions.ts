@@ -4,7 +4,7 @@ import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
-import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
+import { database, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId, readReference } from '../../../frame/server/routes.ts';
 import { insertRow, requireOwn } from '../../../frame/server/rows.ts';
@@ -213,6 +213,20 @@ export function attributeEntry({ companyId }: Author, body: unknown): Promise<Co
     );
     return written.rows[0]!;
   });
+}
+
+export async function findContribution(
+  companyId: number,
+  id: number,
+): Promise<{ contribution: Contribution; donor_name: string }> {
+  const { rows } = await database.query<Contribution & { donor_name: string }>(
+    `SELECT gift.*, donor_name FROM contribution_details gift JOIN donors ON donors.id = donor_id
+     WHERE gift.id = $1 AND gift.company_id = $2`,
+    [id, companyId],
+  );
+  if (!rows[0]) throw notFound('Contribution not found');
+  const { donor_name, ...contribution } = rows[0];
+  return { contribution, donor_name };
 }
 
 /** Takes a gift off its donor's record. Its entry stays as a plain one, which can be deleted or voided like any other. */

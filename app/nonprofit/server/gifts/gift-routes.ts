@@ -2,7 +2,7 @@ import { authorOf } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import { created, type Route } from '../../../frame/server/routes.ts';
 import { validId } from '../restrictions/restriction-routes.ts';
-import { attributeEntry, deleteContribution, recordContribution } from './contributions.ts';
+import { attributeEntry, deleteContribution, findContribution, recordContribution } from './contributions.ts';
 import { createDonor, readDonors, readYear, removeDonor, updateDonor } from './donors.ts';
 
 export const giftRoutes: Route[] = [
@@ -36,6 +36,11 @@ export const giftRoutes: Route[] = [
     method: 'POST',
     path: '/api/contributions/attribute',
     handle: async (call) => ({ contribution: await attributeEntry(authorOf(call), call.body) }),
+  },
+  {
+    method: 'GET',
+    path: '/api/contributions/:id',
+    handle: (call) => findContribution(call.companyId, validId(call)),
   },
   {
     method: 'DELETE',

@@ -38,6 +38,8 @@ export interface GiftPosting {
   owner?: EntryOwner;
   /** Whom the entry names. */
   donor?: { id: number; name: string };
+  /** The lines of the income name the donor as well. */
+  linesNameDonor?: true;
   /** What a service kept, and the account for it. */
   fee?: { cents: number; accountId: number };
   /** The tags of a form, and whether a required one may be missing. */
@@ -97,7 +99,9 @@ export async function postGifts(
 }
 
 /** The deposit, what was kept of it, and the income by purpose. */
-function linesOf(gifts: readonly Gift[], { depositAccountId, label, fee }: GiftPosting): EntryLine[] {
+function linesOf(gifts: readonly Gift[], posting: GiftPosting): EntryLine[] {
+  const { depositAccountId, label, fee, donor, linesNameDonor } = posting;
+  const party = linesNameDonor && donor && { entity_type: 'donor', entity_id: donor.id, entity_name: donor.name };
   const total = sumOf(gifts);
   const lines: EntryLine[] = [
     { account_id: depositAccountId, debit: centsToDecimal(total - (fee?.cents ?? 0)), memo: label },
@@ -107,7 +111,7 @@ function linesOf(gifts: readonly Gift[], { depositAccountId, label, fee }: GiftP
   for (const given of purposes.values()) {
     const { income_account_id, purpose } = given[0]!;
     const memo = purpose ? `${label} — ${purpose}` : label;
-    lines.push({ account_id: income_account_id, credit: centsToDecimal(sumOf(given)), memo });
+    lines.push({ account_id: income_account_id, credit: centsToDecimal(sumOf(given)), memo, ...party });
   }
   return lines;
 }

@@ -147,7 +147,7 @@ async function recordPayments(
 }
 
 /** Stripe made this charge by itself, so it lacks the stamp that keeps it from being recorded again. */
-async function markCharge(client: Stripe, { id, latest_charge }: Stripe.PaymentIntent): Promise<void> {
+export async function markCharge(client: Stripe, { id, latest_charge }: Stripe.PaymentIntent): Promise<void> {
   const charge = typeof latest_charge === 'string' ? latest_charge : latest_charge?.id;
   await client.paymentIntents.update(id, { metadata: chargeStamp });
   if (charge) await client.charges.update(charge, { metadata: chargeStamp });
