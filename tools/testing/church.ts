@@ -1,9 +1,9 @@
 // A small church, for tests of its giving.
 import type { CompanySession } from './session.ts';
 
-export async function openChurch(books: CompanySession) {
+export async function openChurch(books: CompanySession, bankName = 'Business Checking') {
   const accounts = (await books.get('/api/accounts')).body as { id: number; account_name: string }[];
-  const bank = accounts.find((account) => account.account_name === 'Business Checking')!.id;
+  const bank = accounts.find((account) => account.account_name === bankName)!.id;
   const funds = (await books.get('/api/church/funds')).body as {
     id: number;
     name: string;

@@ -1,12 +1,14 @@
 // Finds bank lines that are in the books already, because somebody has entered them by hand or the other side of a transfer
 // was accepted. All lines are looked up at once, joined by their amounts: one by one, an account with years of entries would
 // be read for each of them.
+import { addDays } from '../../frame/common/dates.ts';
 import { centsToDecimal } from '../../frame/common/money.ts';
 import { prepared, type Runner } from '../../frame/server/database.ts';
 import { givingWay } from '../../frame/server/giving-way.ts';
 import { journalWithoutPay } from '../../ledger/server/journal/journal-view.ts';
 import { calculateStringSimilarity, checkNumberOf } from '../common/bank-descriptions.ts';
 import type { ExistingEntry } from '../common/bank-lines.ts';
+import { type Candidate, findJointDeposits, jointOwners } from './joint-deposits.ts';
 
 export interface SoughtLine {
   ledgerAccountId: number;
@@ -35,18 +37,24 @@ export async function findExistingMatches(
   companyId: number,
   lines: readonly SoughtLine[],
 ): Promise<(ExistingEntry | null)[]> {
-  if (lines.length === 0 || (lines.length === 1 && !(await mayBeThere(client, lines[0]!))))
-    return lines.map(() => null);
-  return pairUp(lines, await findCandidates(client, companyId, lines));
+  const entries =
+    lines.length > 1 || (lines.length === 1 && (await mayBeThere(client, lines[0]!)))
+      ? await findCandidates(client, companyId, lines)
+      : [];
+  return pairUp(lines, [...entries, ...(await findDeposits(client, companyId, lines))]);
 }
 
-/** A journal line that no bank line has taken. */
-interface Candidate extends Omit<ExistingEntry, 'confidence'> {
-  account_id: number;
-  amount: string;
-  /** The statement of this account from which it was posted, if it was. */
-  statement_id: number | null;
-  statement_type: string | null;
+async function findDeposits(client: Runner, companyId: number, lines: readonly SoughtLine[]): Promise<Candidate[]> {
+  const deposits = lines.filter((line) => line.cents > 0);
+  if (deposits.length === 0) return [];
+  const days = deposits.map((line) => line.date).sort();
+  return findJointDeposits(
+    client,
+    companyId,
+    [addDays(days[0]!, -mostDaysApart), addDays(days.at(-1)!, mostDaysApart)],
+    [...new Set(deposits.map((line) => line.ledgerAccountId))],
+    [...new Set(deposits.map((line) => centsToDecimal(line.cents)))],
+  );
 }
 
 /** Journal lines of the accounts and amounts that are sought, around their days or with the number of a check. */
@@ -64,6 +72,7 @@ async function findCandidates(client: Runner, companyId: number, lines: readonly
     checks.map((check) => check.number),
     mostDaysApart,
     mostDaysForChecks,
+    jointOwners(),
   ]);
   return rows;
 }
@@ -114,7 +123,7 @@ const search = `
     LEFT JOIN qb_import_batches statement ON statement.id = import_batch_id AND bank_account_id = account_id
     LEFT JOIN vendors vendor ON entity_type = 'vendor' AND vendor.id = entity_id
     LEFT JOIN customers customer ON entity_type = 'customer' AND customer.id = entity_id
-  WHERE is_free AND NOT is_voided
+  WHERE is_free AND NOT is_voided AND NOT COALESCE(owner_type = ANY ($9::text[]), FALSE)
   ORDER BY free.id`;
 
 /** A check's number comes first, then the closest day, and on each day whoever names the same party. */

@@ -1,3 +1,4 @@
+import { depositTogether } from '../../banking/server/joint-deposits.ts';
 import type { Area } from '../../frame/server/area.ts';
 import { beforeEntriesGo } from '../../ledger/server/journal/entries-that-go.ts';
 import { beforeYearCloses } from '../../ledger/server/year-end/reserved-income.ts';
@@ -34,6 +35,11 @@ export const area: Area = {
     { key: 'nonprofit', tables: ['donor_restrictions'] },
   ],
   connect() {
+    // Counted on a Sunday, deposited within days of it: the day of the entries is that of the count.
+    depositTogether(
+      'offering',
+      'SELECT id FROM ch_offering_batches WHERE company_id = $1 AND batch_date BETWEEN $2 AND $3',
+    );
     beforeYearCloses(closeRestrictedIncome);
     beforeEntriesGo(reactivateRestrictions);
     beforeEntriesGo(voidContributions);

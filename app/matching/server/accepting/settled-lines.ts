@@ -1,5 +1,6 @@
 // The other ways in which a line leaves review: it is tied to an entry that is there already, or to one that somebody has
 // written for it, or it is set aside.
+import { isJointDepositFree } from '../../../banking/server/joint-deposits.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
 import type { Author } from '../../../frame/server/audit.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
@@ -91,6 +92,7 @@ async function holdLine(client: Transaction, companyId: number, id: number): Pro
 
 /** Whether the entry still stands, with a journal line for this bank line that no accepted one has taken. */
 async function isStillFree(client: Transaction, line: LineInHand): Promise<boolean> {
+  const { matched_transaction_id: entryId, bank_account_id: accountId, cents } = line;
   const { rowCount } = await client.query(
     `SELECT FROM transaction_entries line JOIN transactions entry ON entry.id = transaction_id AND NOT is_voided
      WHERE transaction_id = $1 AND account_id = $2 AND debit - credit = $3
@@ -98,9 +100,9 @@ async function isStillFree(client: Transaction, line: LineInHand): Promise<boole
        SELECT count(*) FROM pending_transactions
        WHERE imported_transaction_id = $1 AND bank_account_id = $2 AND source_amount = $3
      )`,
-    [line.matched_transaction_id, line.bank_account_id, centsToDecimal(line.cents)],
+    [entryId, accountId, centsToDecimal(cents)],
   );
-  return rowCount > 0;
+  return rowCount > 0 || isJointDepositFree(client, entryId!, accountId!, cents);
 }
 
 async function dropMatch(client: Transaction, lineId: number, rejectedIds: readonly number[]): Promise<void> {

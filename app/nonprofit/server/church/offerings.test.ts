@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { openReview } from '../../../../tools/testing/bank-review.ts';
 import { readBalances } from '../../../../tools/testing/books.ts';
 import { openChurch } from '../../../../tools/testing/church.ts';
 import { readPdf } from '../../../../tools/testing/pdf.ts';
@@ -183,4 +184,22 @@ test('a first visit gives a church its funds once, and members share no envelope
   const found = async (query: string) =>
     (await books.get(`${members}?${query}`)).body.map((each: any) => each.donor_name);
   assert.deepEqual([await found('q=example'), await found('q=EXAMPLE&include_inactive=true')], [[], ['Ann']]);
+});
+
+test('the deposit that the bank shows is found in the books, although they have an entry for each restriction', async () => {
+  const { books, bring, act, post, states } = await openReview(owner);
+  const { bank: deposit_account_id, general, building, member } = await openChurch(books, 'Checking');
+  await query('UPDATE accounts SET is_bank_account = TRUE WHERE id = $1', [deposit_account_id]);
+  const donor_id = await member('Ann');
+  const gifts = [general, building].map((fund_id) => ({ donor_id, fund_id, amount: 60 }));
+  const { body: batch } = await books.post(path, { batch_date: '2027-01-03', deposit_account_id, gifts });
+  assert.equal((await books.post(`${path}/${batch.id}/post`)).status, 200);
+  await bring('Checking', [
+    ['2027-01-04', 120, 'Counter deposit'],
+    ['2027-01-04', 60, 'Rent of the hall'],
+    ['2027-01-05', 120, 'Another deposit'],
+  ]);
+  assert.equal((await post('detect-existing')).body.matchesFound, 1);
+  assert.equal((await act('confirm-existing', 'Counter deposit', { action: 'confirm' })).status, 200);
+  assert.deepEqual(Object.values(await states()), ['imported', 'needs_review', 'needs_review']);
 });
