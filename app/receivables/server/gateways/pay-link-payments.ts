@@ -10,7 +10,7 @@ import { type GatewayPayment, recordGatewayInvoicePayment } from '../payments/ga
 import { book } from './bookings.ts';
 import { subscriptionDepositAccountId } from './gateway-settings.ts';
 import { fromMinorUnits } from './minor-units.ts';
-import { type PayLink, readLinks } from './pay-links.ts';
+import { type PayLink, readLinks, readState } from './pay-links.ts';
 import { feeCentsOf, getCompanyStripeGateway, type StripeGateway } from './stripe-client.ts';
 
 export interface LinkedInvoice {
@@ -44,6 +44,24 @@ export async function syncStripeInvoicePaymentLink(
     }
   }
   return results;
+}
+
+/**
+ * Whether somebody has used a pay link of the invoice, which the half-hourly job would find out later: who pays elsewhere now
+ * would pay twice. What has arrived is booked; a bank payment takes days.
+ */
+export async function isPaidByLink(companyId: number, invoiceId: number, userId: number | null): Promise<boolean> {
+  const links = (await readLinks(companyId, invoiceId)).filter((link) => link.settled_at === null);
+  const stripe = links.length > 0 ? await getCompanyStripeGateway(companyId) : null;
+  if (!stripe) return false;
+  const states = await Promise.all(links.map((link) => readState(stripe, link)));
+  if (!states.includes('paying')) return false;
+  const { rows } = await database.query<LinkedInvoice>(
+    'SELECT id, company_id, invoice_number, stripe_payment_link_id FROM invoices WHERE id = $1 AND company_id = $2',
+    [invoiceId, companyId],
+  );
+  await syncStripeInvoicePaymentLink(rows[0]!, stripe, userId);
+  return true;
 }
 
 /** A bank payment isn't paid until it has cleared. */

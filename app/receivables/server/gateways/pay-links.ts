@@ -93,7 +93,7 @@ export async function readLinks(companyId: number, invoiceId: number): Promise<P
 }
 
 /** A bank payment uses its link up days before it arrives, and may fail until then. */
-async function readState(
+export async function readState(
   { client }: StripeGateway,
   { stripe_link_id: id }: PayLink,
 ): Promise<'open' | 'paying' | 'used'> {

@@ -69,6 +69,7 @@ export async function bookCapture(author: Author, gateway: GatewayRow, charge: K
     success: true,
     payment_id: booked.id,
     payment_number: booked.number,
+    already_recorded: booked.alreadyRecorded,
     amount: centsToNumber(money.cents),
     merchant_fee: centsToNumber(money.feeCents),
   };

@@ -94,6 +94,9 @@ export async function captureInvoiceOrder(author: Author, body: unknown) {
   return captureFor(author, gateway, invoice, orderId, booking);
 }
 
+/** Under which the capture of an order is kept. */
+export const paypalKey = (orderId: string): string => `paypal-${orderId}`;
+
 /** The same for whoever pays. Sent again, it finds the money taken and answers what was booked. */
 export async function captureFor(
   author: Author,
@@ -108,7 +111,7 @@ export async function captureFor(
   if (order.customId !== invoiceTag(companyId, invoice.id))
     throw refuse(`This PayPal order does not belong to invoice ${invoice.invoice_number}`);
   const cents = toCents(order.orderAmount) ?? 0;
-  const requestKey = `paypal-${orderId}`;
+  const requestKey = paypalKey(orderId);
   const claim = async () => {
     if (!order.captureId) {
       requireOpen(invoice, cents);

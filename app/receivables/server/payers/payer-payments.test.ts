@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { readBalances } from '../../../../tools/testing/books.ts';
 import { addGateways, startGateways } from '../../../../tools/testing/gateways.ts';
+import { catchMail } from '../../../../tools/testing/mail.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { query } from '../../../frame/server/database.ts';
 import { settleOpenCharges } from '../gateways/open-charges.ts';
+import { findPayLink } from '../gateways/pay-links.ts';
 import { readPayableInvoice } from '../payments/applications.ts';
 import { findPaypalGateway, orderFromPaypal, payByCard, payByPaypal, readPayableState } from './payer-payments.ts';
 
@@ -16,7 +19,9 @@ async function shop(fields: object = {}) {
   const books = await owner.createCompany();
   const { companyId } = books;
   await addGateways(books);
-  const customer_id = (await books.post('/api/customers', { customer_name: 'Harbour Hotel' })).body.id as number;
+  const customer_id = (
+    await books.post('/api/customers', { customer_name: 'Harbour Hotel', email: 'office@hotel.example' })
+  ).body.id as number;
   const invoice = { customer_id, invoice_date: '2026-03-05', items: [{ unit_price: 100 }], ...fields };
   const invoiceId = (await books.post('/api/invoices', invoice)).body.id as number;
   const payer = { companyId, invoiceId, label: 'Customer', ip: '192.0.2.7', memo: 'Paid online' };
@@ -54,7 +59,8 @@ test('of several people who pay one invoice at once, as many are charged as it o
 });
 
 test('the owner of a card confirms at their bank, unless somebody else pays meanwhile', async () => {
-  const { card } = await shop();
+  const { books, card } = await shop();
+  const mails = await catchMail(books);
   gateways.cards = { pm_asks: 'confirm', pm_bad: 'declined' };
   const asked = async (pay: Promise<unknown>): Promise<string> => {
     const refusal = await refusalOf(pay);
@@ -68,12 +74,17 @@ test('the owner of a card confirms at their bank, unless somebody else pays mean
   assert.deepEqual(await card('half', 50, 'pm_asks'), half);
   assert.deepEqual(await card('half', 50, 'pm_asks'), half);
 
+  while (mails.length === 0) await setTimeout(5);
+  assert.deepEqual(mails[0]!.to, ['office@hotel.example'], 'A receipt, once');
+
   // Whoever never confirms keeps nobody from paying, and is not charged afterwards.
   const left = await asked(card('left', 50, 'pm_asks'));
   await assert.rejects(card('other', 50, 'pm_bad'), { status: 400, flags: { declined: true } });
   assert.deepEqual(await card('other', 50), { balance_due: '0.00', payment_status: 'paid' });
   gateways.answerBank(left);
   await assert.rejects(card('left', 50, 'pm_asks'), { status: 409, message: /^Nothing was charged: less is owed/ });
+  while (mails.length < 2) await setTimeout(5);
+  assert.equal(mails.length, 2);
 });
 
 test('what was confirmed while somebody else wants to pay is found and booked first', async () => {
@@ -127,4 +138,17 @@ test('money for an invoice that is deleted meanwhile stays with its customer', a
     books.companyId,
   ]);
   assert.deepEqual(rows, [{ unapplied_amount: '100.00', memo: 'Paid online. The invoice was deleted meanwhile' }]);
+});
+
+test('nobody pays again what was paid through the link in the e-mail', async () => {
+  const { books, invoiceId, card } = await shop();
+  const url = (await findPayLink(books.companyId, invoiceId))!;
+  const link = [...gateways.things.values()].find((thing) => thing.url === url)!;
+  assert.equal((await card('early', 20)).balance_due, '80.00', 'The link is there, but nobody has used it');
+  const session = gateways.pay(link.id, { payment_status: 'unpaid' });
+  session.payment_intent.status = 'processing';
+  await assert.rejects(card('again', 80), { status: 409, message: /paid through the link/ });
+  Object.assign(session, { payment_status: 'paid' }).payment_intent.status = 'succeeded';
+  await assert.rejects(card('again', 80), { status: 409, message: /paid through the link/ });
+  assert.equal((await readPayableState(books.companyId, invoiceId)).balance_due, '0.00');
 });

@@ -11,10 +11,12 @@ import { BooksRefusal, bookingOfInvoice } from '../gateways/bookings.ts';
 import { chargeCard } from '../gateways/card-charges.ts';
 import { findCharge, readUnbookedCents } from '../gateways/charge-store.ts';
 import type { GatewayRow } from '../gateways/gateway-row.ts';
+import { isPaidByLink } from '../gateways/pay-link-payments.ts';
 import { createOrder, invoiceTag, type PaypalOrder } from '../gateways/paypal-client.ts';
-import { captureFor } from '../gateways/paypal-payments.ts';
+import { captureFor, paypalKey } from '../gateways/paypal-payments.ts';
 import { getCompanyStripeGateway } from '../gateways/stripe-client.ts';
 import { currencyOf, type HeldInvoice, openCents, readPayableInvoice } from '../payments/applications.ts';
+import { sendReceipt } from '../payments/receipts.ts';
 
 export interface Payer {
   companyId: number;
@@ -60,8 +62,8 @@ export async function payByCard(
   const stripe = await getCompanyStripeGateway(payer.companyId);
   if (!stripe) throw badRequest('Payment gateway not configured');
   const invoice = await readPayableInvoice(payer.companyId, payer.invoiceId);
-  return pay(payer, stripe.gateway, invoice, (author, booking) =>
-    chargeCard(author, stripe, {
+  return pay(payer, stripe.gateway, invoice, requestKey, async (author, booking) => {
+    const { alreadyRecorded } = await chargeCard(author, stripe, {
       requestKey,
       paymentMethodId,
       cents,
@@ -70,8 +72,9 @@ export async function payByCard(
       receiptEmail: null,
       booking,
       isPayerPresent: true,
-    }),
-  );
+    });
+    return !alreadyRecorded;
+  });
 }
 
 /** Whether a card payment was begun with this key, so that the request is a repeated one. */
@@ -100,25 +103,46 @@ export async function payByPaypal(payer: Payer, orderId: string): Promise<Payabl
   const gateway = await findPaypalGateway(payer.companyId);
   if (!gateway) throw badRequest('PayPal gateway not configured');
   const invoice = await readPayableInvoice(payer.companyId, payer.invoiceId);
-  return pay(payer, gateway, invoice, (author, booking) => captureFor(author, gateway, invoice, orderId, booking));
+  return pay(payer, gateway, invoice, paypalKey(orderId), async (author, booking) => {
+    const { already_recorded } = await captureFor(author, gateway, invoice, orderId, booking);
+    return !already_recorded;
+  });
 }
 
 type PaymentBooking = Awaited<ReturnType<typeof bookingOfInvoice>>;
 
+/** `take` answers whether the payment is new in the books. */
 async function pay(
   { companyId, invoiceId, label, ip, memo }: Payer,
   gateway: GatewayRow,
   invoice: HeldInvoice,
-  take: (author: Author, booking: PaymentBooking) => Promise<unknown>,
+  requestKey: string,
+  take: (author: Author, booking: PaymentBooking) => Promise<boolean>,
 ): Promise<PayableState> {
   const author = await authorOutside(companyId, label, ip);
+  if (!(await isBegun(companyId, requestKey))) await refusePaidByLink(author, invoice);
   try {
     const booking = await bookingOfInvoice(gateway, invoice, { payment_date: todayLocal(), memo });
-    await actAs(author.actor, () => take(author, booking));
+    const isNew = await actAs(author.actor, () => take(author, booking));
+    // Nobody waits for the mail server.
+    if (isNew) void sendReceipt(companyId, invoiceId);
   } catch (error) {
     if (!wasTaken(error)) throw forPayers(error);
   }
   return readPayableState(companyId, invoiceId);
+}
+
+async function refusePaidByLink({ companyId, userId }: Author, { id, invoice_number }: HeldInvoice): Promise<void> {
+  const isPaid = await isPaidByLink(companyId, id, userId).catch((error: Error) => {
+    console.warn(`Nobody knows whether invoice ${invoice_number} was paid by a link: ${error.message}`);
+    return false;
+  });
+  if (isPaid)
+    throw new Refusal(
+      409,
+      'Nothing was charged: this invoice was paid through the link in its e-mail. A bank payment takes some days to arrive.',
+      { success: false },
+    );
 }
 
 /** Money that was taken is a success for who has paid it, whatever the books say: it is listed, and booked later. */

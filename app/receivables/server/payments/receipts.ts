@@ -8,9 +8,11 @@ import { formatDateOnPaper } from '../../../frame/common/dates.ts';
 import { fieldsOf, validateEmail } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { mailRefusal, sendCompanyMail } from '../../../frame/server/company-mail.ts';
+import { database } from '../../../frame/server/database.ts';
 import type { ServedFile } from '../../../frame/server/downloads.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { loadInvoiceForPdf } from '../../../sales/server/papers.ts';
+import { wantsMailOf } from '../payers/mail-choices.ts';
 
 export async function makeReceipt(companyId: number, invoiceId: number): Promise<ServedFile> {
   return drawReceipt(await loadPaidInvoice(companyId, invoiceId));
@@ -35,6 +37,23 @@ export async function emailReceipt(companyId: number, invoiceId: number, body: u
   });
   if (!result.sent) throw mailRefusal('The receipt was not sent', result);
   return { message: `Receipt sent to ${to}` };
+}
+
+/** For a customer who has paid by themselves, unless they do without receipts. Never rejects: they can be sent by hand. */
+export async function sendReceipt(companyId: number, invoiceId: number): Promise<void> {
+  try {
+    const { rows } = await database.query<{ email: string | null }>(
+      `SELECT customer.email FROM invoices JOIN customers customer ON customer.id = customer_id
+         JOIN companies company ON company.id = invoices.company_id
+       WHERE invoices.id = $1 AND invoices.company_id = $2 AND email_method = 'smtp'`,
+      [invoiceId, companyId],
+    );
+    const toEmail = rows[0]?.email;
+    if (toEmail && (await wantsMailOf(invoiceId, 'email_receipts')))
+      await emailReceipt(companyId, invoiceId, { toEmail });
+  } catch (error) {
+    console.warn(`The receipt of invoice #${invoiceId} was not sent: ${(error as Error).message}`);
+  }
 }
 
 async function loadPaidInvoice(companyId: number, invoiceId: number): Promise<InvoiceRecord> {
