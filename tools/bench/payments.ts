@@ -86,7 +86,7 @@ export async function run(): Promise<void> {
 const openInvoices = 2000;
 
 /** Leaves the large customer that many open invoices, and gives every paid one its payment. */
-async function fillPayments(companyId: number, largeCustomerId: number): Promise<void> {
+export async function fillPayments(companyId: number, largeCustomerId: number): Promise<void> {
   await query(
     `UPDATE invoices SET amount_paid = total_amount, status = 'paid'
      WHERE customer_id = $1 AND id NOT IN (SELECT id FROM invoices WHERE customer_id = $1 ORDER BY id DESC LIMIT $2)`,

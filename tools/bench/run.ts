@@ -25,6 +25,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   paymentRequests: () => import('./payment-requests.ts'),
   payments: () => import('./payments.ts'),
   payroll: () => import('./payroll.ts'),
+  portal: () => import('./portal.ts'),
   purchases: () => import('./purchases.ts'),
   reconcile: () => import('./reconcile.ts'),
   repairs: () => import('./repairs.ts'),

@@ -242,8 +242,9 @@ async function createAccess(event: Event): Promise<void> {
   ];
   try {
     await request('POST', '/api/portal/register', { email, password, customerId: accessCustomerId });
-    const { portal_url } = await readAccounts();
-    const credentials = `Email: ${email}\nPassword: ${password}\nURL: ${portal_url}`;
+    const { portal_url, opens_outside } = await readAccounts();
+    const place = opens_outside ? '' : '\nThis address opens in the network of your firm only.';
+    const credentials = `Email: ${email}\nPassword: ${password}\nURL: ${portal_url}${place}`;
     showAccessMessage(`Portal access created! Send these credentials to the customer:\n${credentials}`, 'success');
     // The dialog closes sooner than anybody can copy them, and nobody can read the password again.
     byId('newCredentials').textContent = credentials;

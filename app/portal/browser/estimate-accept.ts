@@ -56,7 +56,6 @@ const dateOf = (date: string | null | undefined) => (date ? dateFormat.format(Da
 const joined = (...parts: (string | null)[]) => parts.filter(Boolean).join(', ');
 
 function showEstimate(shown: PublicEstimate): void {
-  document.title = `Estimate ${shown.estimate_number} from ${shown.company_name}`;
   const sum = (title: string, amount: string) =>
     html`<tr><th colspan="2">${title}</th><td class="price"></td><td class="amount">${money(amount)}</td></tr>`;
   const lines = shown.items.map((line) =>

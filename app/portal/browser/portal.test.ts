@@ -148,6 +148,31 @@ test('a customer gets access, looks around, pays, pauses a subscription and chan
   await page.getByText('Welcome Back').waitFor();
 });
 
+test('a customer registers and chooses the password behind the link in the e-mail', async () => {
+  const books = await owner.createCompany('Harbour Catering');
+  const mails = await catchMail(books);
+  const id = (await books.post('/api/customers', { customer_name: 'Ann', email: 'ann@example.org' })).body.id;
+  await page.goto('/customer-portal.html');
+  await button('Register').click();
+  const form = page.locator('#registerScreen');
+  await form.getByLabel('Email Address').fill('ann@example.org');
+  await form.getByLabel('Password').fill('typed at first');
+  await form.getByLabel('Customer ID').fill(String(id));
+  await button('Create Account').click();
+  await page.getByText('Account created successfully! Please sign in.').waitFor();
+  const [link] = /\/api\/portal\/verify-email\/\w+/.exec(mails[0]!.part('text/plain').toString())!;
+  await page.goto(link);
+  assert.equal(new URL(page.url()).hash, '', 'The token leaves the address');
+  await page.locator('#passwordForm').getByLabel('New Password').fill('chosen by Ann');
+  await button('Save password').click();
+  await page.getByText('Password reset successful.').waitFor();
+  await page.locator('#loginForm').getByLabel('Email Address').fill('ann@example.org');
+  await page.locator('#loginForm').getByLabel('Password', { exact: true }).fill('chosen by Ann');
+  await button('Sign In').first().click();
+  await page.locator('#customerName', { hasText: 'Ann' }).waitFor();
+  await button('Logout').click();
+});
+
 test('a customer draws their signature below an estimate, behind the link that the company has sent', async () => {
   const books = await owner.createCompany('Harbour Catering');
   const mails = await catchMail(books);

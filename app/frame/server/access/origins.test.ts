@@ -7,6 +7,7 @@ const server = await startTestServer();
 
 afterEach(() => {
   delete process.env.CORS_ALLOWED_ORIGINS;
+  delete process.env.PAYMENT_PORTAL_URL;
 });
 
 test('pages of the own network are served, others are not', () => {
@@ -55,4 +56,14 @@ test('a foreign web site reaches no handler, and a page of the network may read 
   const preflight = await ask('OPTIONS', 'http://office-pc:3000');
   assert.equal(preflight.status, 204);
   assert.match(preflight.headers.get('access-control-allow-methods') ?? '', /DELETE/);
+});
+
+test('the address at which customers reach the server is its own, also behind a proxy that names another host', () => {
+  process.env.PAYMENT_PORTAL_URL = 'https://pay.example/shop';
+  const request = { headers: { host: '10.0.0.5:3000' } };
+  const origins = ['https://pay.example', 'https://pay.example.org', 'http://pay.example'];
+  assert.deepEqual(
+    origins.map((origin) => isAllowedOrigin(origin, request)),
+    [true, false, false],
+  );
 });

@@ -2,7 +2,7 @@
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { query, transaction } from '../../../frame/server/database.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
-import { publicAddress } from '../../../frame/server/secure/own-address.ts';
+import { outsideOrigin, publicAddress } from '../../../frame/server/secure/own-address.ts';
 import type { PortalAccounts } from '../../common/administration.ts';
 
 const shownEvents = 20;
@@ -24,6 +24,7 @@ export async function listAccounts(companyId: number): Promise<PortalAccounts> {
   ]);
   return {
     portal_url: publicAddress('/customer-portal.html'),
+    opens_outside: outsideOrigin() !== null,
     statistics: {
       total: accounts.length,
       active_this_month: accounts.filter((account) => account.is_recent).length,

@@ -35,7 +35,7 @@ for (const customer of customers) {
 }
 
 const outcomes = new Map<string, number>();
-const note = (outcome: string) => outcomes.set(outcome, (outcomes.get(outcome) ?? 0) + 1);
+const note = (outcome: string) => void outcomes.set(outcome, (outcomes.get(outcome) ?? 0) + 1);
 
 async function payByCard(path: string, amount: number): Promise<void> {
   const request_key = `key-${below(1_000_000_000)}`;
