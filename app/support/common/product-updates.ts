@@ -10,6 +10,12 @@ export interface ProductUpdate {
 
 export const productUpdates: readonly ProductUpdate[] = [
   {
+    id: 9,
+    published_at: '2027-01-02T04:30:00Z',
+    title: 'Payment requests',
+    text: 'Whoever spent money for the firm, or wants a vendor paid, asks for it here or through a link on the phone. You approve, pay, and it is in the books.',
+  },
+  {
     id: 8,
     published_at: '2027-01-01T15:45:00Z',
     title: 'Contract revenue',

@@ -6,15 +6,14 @@ import { mayWrite, onSignedOut, openBooks, state } from '../../../frame/browser/
 import { currentView } from '../../../frame/browser/view.ts';
 import { requestsChanged } from '../changes.ts';
 
-/** Who looks at the desk sees a new request within a minute. */
+/** Everybody hears of a new request within a minute, and who looks at the desk sooner. */
 export const TAMRIX_SYNC_ACTIVE_MS = 30_000;
-export const TAMRIX_SYNC_PASSIVE_MS = 5 * 60_000;
+export const TAMRIX_SYNC_PASSIVE_MS = 60_000;
 const tickMs = 30_000;
 /** Timers are early now and then. */
 const leewayMs = 5000;
 
 let lastSyncAt = 0;
-let lastCheckAt = 0;
 let timer: ReturnType<typeof setInterval> | undefined;
 
 export const isTamrixViewActive = (): boolean => currentView() === 'tamrix';
@@ -50,10 +49,9 @@ export function startTamrixAutoSync(): void {
 export async function tamrixAutoSyncCheck(): Promise<void> {
   if (!state.user || state.companyId === null || !mayWrite()) return;
   const intervalMs = isTamrixViewActive() ? TAMRIX_SYNC_ACTIVE_MS : TAMRIX_SYNC_PASSIVE_MS;
-  if (Date.now() - Math.max(lastSyncAt, lastCheckAt) < intervalMs - leewayMs) return;
+  if (Date.now() - lastSyncAt < intervalMs - leewayMs) return;
   const books = openBooks();
   try {
-    lastCheckAt = Date.now();
     const { pending_count: count } = await request<{ pending_count: number }>('GET', '/api/tamrix/sync/check');
     if (!count || books !== openBooks()) return;
     const { imported } = await request<{ imported: number }>('POST', '/api/tamrix/sync/pull');

@@ -53,7 +53,7 @@ function paysOut({ account_type: type }: { account_type: string }): boolean {
 async function fill(id: number): Promise<void> {
   requestId = id;
   const { request: shown, transfer } = await request<RequestDetail>('GET', `${requestsPath}/${id}`);
-  const sent = transfer && !['failed', 'returned'].includes(transfer.status) ? transfer : null;
+  const sent = transfer && !['unclear', 'failed', 'returned'].includes(transfer.status) ? transfer : null;
   draw(
     document.getElementById('tamrixConvertSummary')!,
     html`<strong>${shown.title}</strong> (${shown.request_number})<br>${formatCurrency(sent?.amount ?? shown.amount)}${

@@ -30,10 +30,10 @@ export function recordPayment(author: Author, id: number, body: unknown): Promis
     if (debitAccountId === creditAccountId) throw badRequest('Debit and credit accounts must be different');
     if (!validateDate(fields.transaction_date, todayLocal())) throw badRequest('A valid date is required');
     await requireOwn(client, companyId, { accounts: [debitAccountId, creditAccountId] });
-    // What was sent by bank transfer is what the bank's statement will show.
+    // What was sent by bank transfer is what the bank's statement will show. An unclear one may never have left.
     const { rows: sent } = await client.query<{ id: number; amount: string }>(
       `SELECT id, amount FROM bank_transfers
-       WHERE owner_type = 'payment request' AND owner_id = $1 AND status NOT IN ('failed', 'returned')
+       WHERE owner_type = 'payment request' AND owner_id = $1 AND status NOT IN ('unclear', 'failed', 'returned')
        ORDER BY id DESC LIMIT 1`,
       [id],
     );

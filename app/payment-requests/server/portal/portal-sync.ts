@@ -259,6 +259,11 @@ export async function tamrixPushProfileToCloud(companyId: number, profileId: num
 
 /** Null where the company has no such portal user. Rejects when no answer came. */
 export async function pushInvitation(companyId: number, portalUserId: number) {
+  const { rowCount } = await database.query('SELECT FROM tamrix_portal_users WHERE id = $1 AND company_id = $2', [
+    portalUserId,
+    companyId,
+  ]);
+  if (rowCount === 0) return null;
   if (!(await isKnownToCloud())) throw new Error('No cloud service is set up');
   return inTurn(companyId, () => pushRow('portal-users', companyId, portalUserId));
 }

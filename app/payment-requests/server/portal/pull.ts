@@ -80,26 +80,35 @@ async function acknowledge(ids: unknown[]): Promise<boolean> {
 
 type Outcome = 'new' | 'known' | 'left out' | 'waits';
 
-/** Receipts are large: so many are in memory at a time. */
-const atOnce = 4;
+/** Receipts are large: so many submissions are in memory at a time, and each of these groups commits once. */
+const atOnce = 5;
 
 async function storeAll(companyId: number, page: readonly Submission[]): Promise<Outcome[]> {
   const outcomes: Outcome[] = [];
   for (let start = 0; start < page.length; start += atOnce)
-    outcomes.push(...(await Promise.all(page.slice(start, start + atOnce).map((each) => store(companyId, each)))));
+    outcomes.push(...(await storeGroup(companyId, page.slice(start, start + atOnce))));
   return outcomes;
 }
 
 /** The failure of one holds up no other; it comes again with the next pull. */
-async function store(companyId: number, submission: Submission): Promise<Outcome> {
-  try {
-    const files = await fetchFiles(submission.files);
-    return await transaction((client) => keep(client, companyId, submission, files));
-  } catch (error) {
-    console.warn('A submission to the payee portal could not be stored yet:', (error as Error).message);
-    return 'waits';
-  }
+async function storeGroup(companyId: number, group: readonly Submission[]): Promise<Outcome[]> {
+  const fetched = await Promise.all(group.map((submission) => fetchFiles(submission.files).catch(noteFailure)));
+  const storing = transaction(async (client) => {
+    const outcomes: Outcome[] = [];
+    for (const [place, submission] of group.entries()) {
+      const files = fetched[place];
+      const outcome = files && client.savepoint(() => keep(client, companyId, submission, files)).catch(noteFailure);
+      outcomes.push((await outcome) ?? 'waits');
+    }
+    return outcomes;
+  });
+  return (await storing.catch(noteFailure)) ?? group.map(() => 'waits');
 }
+
+const noteFailure = (error: Error): null => {
+  console.warn('A submission to the payee portal could not be stored yet:', error.message);
+  return null;
+};
 
 interface FetchedFiles {
   files: NewFile[];
@@ -171,7 +180,7 @@ function readSubmission(submission: Submission, submitter: string | null) {
     pay_to_zelle_phone: readText(submission.pay_to_zelle_phone),
     preferred_payment_method: readPaymentMethod(submission.preferred_payment_method),
     submitted_by_name: submitter,
-    submitted_by_email: readText(submission.submitted_by_email),
+    submitted_by_email: readText(submission.submitted_by_email) ?? readText(submission.portal_user_email),
   };
   return { columns, isReadable };
 }
