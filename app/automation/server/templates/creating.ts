@@ -12,6 +12,7 @@ import { badRequest } from '../../../frame/server/refusal.ts';
 import { insertRow } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { refreshRates } from '../../../ledger/server/currencies/exchange-rates.ts';
+import { invalidateReportCache } from '../../../ledger/server/journal/balances.ts';
 import { readRole } from '../../../ledger/server/transactions/entry-approval.ts';
 import { readEntryBody } from '../../../ledger/server/transactions/entry-body.ts';
 import { postTyped } from '../../../ledger/server/transactions/transaction-form.ts';
@@ -225,6 +226,8 @@ export async function advanceTemplate(
       isOver,
     ],
   );
+  // Forms move a template on after their document was saved: by then somebody may have a forecast with both.
+  await invalidateReportCache(template.company_id, client);
   client.afterCommit(() => {
     console.log(`📅 Advanced next occurrence: ${invoiceDate} (processing: ${processingDate})`);
     if (isOver)

@@ -12,6 +12,7 @@ import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { type Columns, holdRecord, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
+import { invalidateReportCache } from '../../../ledger/server/journal/balances.ts';
 import { recordsNamedBy } from '../../../ledger/server/transactions/named-records.ts';
 import {
   calculateMemorizedTransactionDates,
@@ -145,6 +146,7 @@ export function createTemplate(companyId: number, actor: Actor, userId: number |
           })
         ).id;
     const summary = `Memorized transaction ${usual.template_name} ${replacedId ? 'replaced' : 'created'}`;
+    await invalidateReportCache(companyId, client);
     auditChange(client, companyId, actor, 'memorized_transaction', id, replacedId ? 'update' : 'create', summary);
     return readTemplate(companyId, id, client);
   });
@@ -202,6 +204,7 @@ export function changeTemplate(companyId: number, actor: Actor, userId: number |
       updated_at: new Date(),
     });
     const summary = `Memorized transaction ${changed.template_name} updated`;
+    await invalidateReportCache(companyId, client);
     auditChange(client, companyId, actor, 'memorized_transaction', id, 'update', summary);
     return readTemplate(companyId, id, client);
   });
@@ -360,6 +363,7 @@ export async function deleteTemplate(companyId: number, actor: Actor, id: number
     if (!rows[0]) throw notFound(missingTemplate);
     const { template_name: name } = rows[0];
     const summary = `Memorized transaction ${name} deleted`;
+    await invalidateReportCache(companyId, client);
     auditChange(client, companyId, actor, 'memorized_transaction', id, 'delete', summary);
     client.afterCommit(() => console.log(`✓ Memorized transaction deleted: ${name}`));
   });
