@@ -6,6 +6,8 @@ import { cfoDocsUrl } from './center/docs-address.ts';
 import { countAlerts } from './center/tabs.ts';
 
 const overview = () => import('./kpis/overview.ts');
+const forecast = () => import('./forecast/forecast-screen.ts');
+const forecastForms = () => import('./forecast/forecast-forms.ts');
 
 export const entry: AreaEntry = {
   views: [
@@ -27,10 +29,21 @@ export const entry: AreaEntry = {
       group: 'Planning',
       load: () => import('./budgets/budget-list.ts'),
     },
+    {
+      view: 'cash-flow-forecast',
+      contentId: 'cashFlowForecastContent',
+      title: 'Cash Forecast',
+      icon: 'cash',
+      group: 'Planning',
+      load: () => import('./forecast/forecast-view.ts'),
+    },
   ],
   modals: [
     { id: 'budgetModal', load: () => import('./budgets/budget-form.ts') },
     { id: 'budgetDetailModal', load: () => import('./budgets/budget-grid.ts') },
+    { id: 'cffForecastModal', load: forecastForms },
+    { id: 'cffAdjModal', load: forecastForms },
+    { id: 'cffScenarioModal', load: forecastForms },
   ],
   quickActions: [
     {
@@ -50,6 +63,26 @@ export const entry: AreaEntry = {
       'updateBudgetRowTotals',
     ),
     offer(() => import('./budgets/fund-report.ts'), 'exportBvaCsv', 'renderBudgetVsActualReport'),
+    offer(
+      forecast,
+      'cffExportCsv',
+      'cffLoadAccuracy',
+      'cffSaveSnapshot',
+      'cffSwitchForecast',
+      'cffSwitchScenario',
+      'loadCashFlowForecast',
+    ),
+    offer(
+      forecastForms,
+      'cffDeleteForecast',
+      'cffSaveAdjustment',
+      'cffSaveForecast',
+      'cffSaveScenario',
+      'cffShowAdjustmentModal',
+      'cffShowForecastModal',
+      'cffShowScenarioModal',
+    ),
+    offer(() => import('./forecast/adjustments-panel.ts'), 'cffDeleteAdjustment'),
   ],
   publishedAtOnce: {
     cfoDocsUrl,
@@ -57,6 +90,7 @@ export const entry: AreaEntry = {
       activate: async (tabKey: string) => (await import('./center/center.ts')).activate(tabKey),
       refreshBadge: () => updateCount('cfo-center'),
     },
+    CFOCashForecast: { render: async (pane: HTMLElement) => (await forecast()).render(pane) },
     CFOOverview: {
       render: async (pane: HTMLElement) => (await overview()).render(pane),
       getAlertCount: async () => (await import('./kpis/alert-count.ts')).getAlertCount(),

@@ -9,6 +9,7 @@ const ownTabs: readonly CenterTab[] = [
     load: () => import('../kpis/overview.ts'),
     count: async () => (await import('../kpis/alert-count.ts')).getAlertCount(),
   },
+  { key: 'cash-forecast', title: 'Cash Forecast', load: () => import('../forecast/forecast-screen.ts') },
   { key: 'budget', title: 'Budget vs Actual', load: () => import('../budgets/budget-variance.ts') },
 ];
 
