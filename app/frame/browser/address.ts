@@ -24,13 +24,15 @@ export function placeOfAddress(): Place | undefined {
 
 /**
  * To be called by the view on screen when it shows another part of itself. Back leads to the record before, but not
- * through all pages and filters of a list.
+ * through all pages and filters of a list. A view that shows its list itself says when `isStep` leads away from it.
  */
-export function notePlace(view: string, place: Place): void {
-  if (isBeingLeft || viewOfAddress() !== view) return;
+export function notePlace(view: string, place: Place, isStep = isOtherRecord(place)): void {
+  if (!isBeingLeft && viewOfAddress() === view) goTo(view, place, isStep);
+}
+
+function isOtherRecord({ id }: Place): boolean {
   const recordBefore = placeOfAddress()?.id;
-  const isOtherRecord = recordBefore !== undefined && place.id !== undefined && recordBefore !== place.id;
-  goTo(view, place, isOtherRecord);
+  return recordBefore !== undefined && id !== undefined && recordBefore !== id;
 }
 
 let shownAddress = location.search;

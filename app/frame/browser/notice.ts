@@ -15,8 +15,10 @@ import { isAborted, RequestError, UnansweredError } from './request.ts';
 export type NoticeKind = 'success' | 'info' | 'warning' | 'error';
 
 export interface NoticeOptions {
-  /** The error has been reported already: the notice goes by itself and offers no report. */
+  /** The error has been reported already: the notice goes by itself. */
   autoReported?: boolean;
+  /** The program has failed: the notice offers a report to the maker. A refusal says what to do instead. */
+  isFault?: boolean;
 }
 
 const stayMs: Record<NoticeKind, number | null> = { success: 4000, info: 4000, warning: 5000, error: null };
@@ -39,7 +41,7 @@ export function showNotice(
   options: NoticeOptions = {},
 ): HTMLElement {
   // Offered only where there is a form for it.
-  const canReport = kind === 'error' && !options.autoReported && helpDesk.content !== undefined;
+  const canReport = kind === 'error' && options.isFault === true && helpDesk.content !== undefined;
   const notice = drawInto(
     (kind === 'error' && refusalPlace()) || noticeArea(),
     html`<div class="notice notice-${kind}" role=${kind === 'error' ? 'alert' : 'status'}>
@@ -87,9 +89,17 @@ export function showFailure(error: unknown, prefix = '', noAnswer?: string): HTM
   if (isUnreachable) showServiceOfflineBanner();
   // What can be sent again still has to be: that notice stays.
   const isOnlyAway = isUnreachable && !(error instanceof UnansweredError);
-  const notice = showNotice((isOnlyAway && noAnswer) || `${prefix}${friendlyFetchError(error)}`, 'error');
+  const notice = showNotice((isOnlyAway && noAnswer) || `${prefix}${friendlyFetchError(error)}`, 'error', null, null, {
+    isFault: isFault(error, isUnreachable),
+  });
   if (isOnlyAway) untilServiceIsBack.add(notice);
   return notice;
+}
+
+/** A refusal is an error too, but one that the user can do something about. */
+function isFault(error: unknown, isUnreachable: boolean): boolean {
+  if (error instanceof RequestError) return error.status >= 500;
+  return !isUnreachable && [TypeError, ReferenceError, RangeError, SyntaxError].some((kind) => error instanceof kind);
 }
 
 /** Says what is being done for as long as it takes. */

@@ -86,6 +86,8 @@ test('rows are worked with by keys, by their buttons, and many at once', async (
   await page.keyboard.press('Delete');
   await page.waitForFunction(() => (window as any).done.length === 2);
   assert.deepEqual(await done(), ['open 2', 'delete 100']);
+  await rows.nth(4).getByText('06/14/2027').click();
+  assert.deepEqual(await done(), ['open 5']);
   await rows.nth(3).getByRole('checkbox').check();
   const selected = page.locator('.bulk-bar');
   assert.match(await selected.innerText(), /^2 selected\s+\$4\.20/);

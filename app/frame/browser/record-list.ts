@@ -258,14 +258,8 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
     const button = (event.target as Element).closest<HTMLElement>('button, a, input');
     if (button?.ariaHasPopup) this.openMenu(element, button);
     else if (button?.dataset.action) this.runRowAction(element, rowActions![Number(button.dataset.action)]);
-    // Under a finger the whole row is the link.
-    else if (open && (button ? button.matches('.row-link') : event.pointerType === 'touch')) this.openRow(element);
-    else if (!button) selectTableRow(element);
-  }
-
-  private openByDoubleClick({ target }: Event): void {
-    const element = (target as Element).closest<HTMLElement>('tr[data-id]');
-    if (element && !(target as Element).closest('button, a, input')) this.openRow(element);
+    else if (open && (button ? button.matches('.row-link') : isMeantForRow(event))) this.openRow(element);
+    else if (!open && !button) selectTableRow(element);
   }
 
   private openRow(element: HTMLElement): void {
@@ -320,7 +314,7 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
       <div class="table-wrap fills-view"><table class="table ${hasStatus ? 'two-lines' : ''}">
         <thead>${headTemplate(options, bulkActions ? tickAllTemplate(ids?.tickAll, tickAll) : null)}</thead>
         <tbody id=${ids?.body ?? nothing} @click=${(event: PointerEvent) => this.press(event)}
-          @dblclick=${(event: Event) => this.openByDoubleClick(event)} @change=${() => this.takeTicks()}></tbody>
+          @change=${() => this.takeTicks()}></tbody>
       </table></div>
       <footer class="table-foot"></footer>
       ${emptyTemplate(options)}`;
@@ -353,4 +347,9 @@ function pageOf<Row, Summary>(answer: ListAnswer<Row, Summary>, page: number): L
   const totalPages = Math.ceil(rows.length / pageSize);
   const shown = rows.slice((page - 1) * pageSize, page * pageSize);
   return { ...answer, rows: shown, pagination: { page, pageSize, totalCount: rows.length, totalPages } };
+}
+
+/** The whole row is the link, but not right beside its box and its buttons, nor where somebody has marked a text to copy. */
+function isMeantForRow({ target }: Event): boolean {
+  return !(target as Element).closest('.col-tick, .row-actions') && getSelection()?.type !== 'Range';
 }

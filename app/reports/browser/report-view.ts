@@ -157,7 +157,7 @@ export async function openReport(key: string): Promise<void> {
   kind = chosen;
   showBarFor(chosen);
   if (chosen.setup) {
-    notePlace('reports', { report: chosen.key });
+    noteReport({ report: chosen.key });
     await chosen.setup.open(document.getElementById('reportSetup')!, runSetup);
     if (kind === chosen) showSetup(true);
     return;
@@ -247,7 +247,12 @@ function showList(): void {
   kind = null;
   forgetReport();
   showSetup(false);
-  notePlace('reports', {});
+  noteReport({});
+}
+
+/** Back leads to the list of reports, or to the report before, whatever was set in this one. */
+function noteReport(place: Place): void {
+  notePlace('reports', place, placeOfAddress()?.report !== place.report);
 }
 
 function showParts(): void {
@@ -286,7 +291,7 @@ async function run(): Promise<void> {
   }
   const asking = askFor(displayArea());
   const preset = chosenPreset();
-  notePlace('reports', {
+  noteReport({
     ...Object.fromEntries(query),
     report: running.key,
     preset: preset === 'custom' ? '' : preset,

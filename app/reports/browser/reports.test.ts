@@ -106,6 +106,8 @@ test('years stand side by side, and the address brings the report back', async (
   const panel = page.locator('#figureEntries');
   await panel.getByText('Income of years that are not closed').waitFor();
   assert.equal(await panel.locator('footer .amount').innerText(), `$${amount}`);
+  await page.goBack();
+  await page.locator('#reportList').waitFor();
 });
 
 test('what was posted to a parent itself leads to these entries alone', async () => {

@@ -122,7 +122,9 @@ function onUncaughtError(event: ErrorEvent): void {
   // Scripts of other origins say no more than this: not the program's own error, and no reload cures it.
   const isOpaque = message === 'Script error.' && !filename && !error;
   if (isOpaque || isExtensionNoiseError(message)) return;
-  showNotice('An error occurred. Please refresh the page if issues persist.', 'error');
+  showNotice('An error occurred. Please refresh the page if issues persist.', 'error', null, null, {
+    isFault: true,
+  });
 }
 
 function onUnhandledRejection(event: PromiseRejectionEvent): void {
@@ -142,7 +144,7 @@ function onUnhandledRejection(event: PromiseRejectionEvent): void {
     showNotice('An unexpected error occurred. Our team has been notified.', 'error', null, null, {
       autoReported: true,
     });
-  else showNotice('An unexpected error occurred. Please try again.', 'error');
+  else showNotice('An unexpected error occurred. Please try again.', 'error', null, null, { isFault: true });
 }
 
 /** A fault that repeats itself is told once, and a storm of faults ends after a few. */

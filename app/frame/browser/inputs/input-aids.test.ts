@@ -177,3 +177,12 @@ test('a help tip opens as text, without opening the row around it, and Escape cl
   await page.getByRole('button', { name: 'What is this?' }).click();
   assert.equal(await page.evaluate(() => (window as any).rowOpened), undefined);
 });
+
+test('the year of a date ends with its fourth digit', async () => {
+  await show('<input type="date" aria-label="From"><input type="date" aria-label="To" max="2027-12-31">');
+  await page.getByLabel('From').focus();
+  await page.keyboard.type('020120275');
+  assert.match(await page.getByLabel('From').inputValue(), /^\d{4}-02-01$/);
+  await page.getByLabel('To').focus();
+  assert.equal(await page.getByLabel('To').getAttribute('max'), '2027-12-31');
+});

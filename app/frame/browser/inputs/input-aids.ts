@@ -6,6 +6,7 @@ import { publish } from '../publish.ts';
 import { typeIcon } from '../type-icon.ts';
 import { watchAmountFields } from './amount-field.ts';
 import { ComboSelect } from './combo-select.ts';
+import { watchDateFields } from './date-field.ts';
 import { activateHelpTips, closeHelpTip, HELP_TIPS, helpTipHtml, openHelpTip, watchHelpTips } from './help-tips.ts';
 import { LastUsedAccounts } from './last-used-accounts.ts';
 import { startRegisterAppearance } from './register-appearance.ts';
@@ -27,6 +28,7 @@ export function startInputAids(): void {
   });
   publishLists();
   watchAmountFields();
+  watchDateFields();
   watchHelpTips();
   watchSelectKeys();
   startRegisterAppearance();
