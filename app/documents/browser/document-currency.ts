@@ -160,7 +160,9 @@ export class DocumentCurrency {
 
   /** Many are used to the rate the other way round. */
   private sayRate(): void {
-    this.say(Number(this.rate.value) > 0 ? `1 USD = ${this.rate.value.trim()} ${this.code}` : '');
+    this.say(
+      this.code !== 'USD' && Number(this.rate.value) > 0 ? `1 USD = ${this.rate.value.trim()} ${this.code}` : '',
+    );
   }
 
   private showSection(): void {

@@ -218,7 +218,8 @@ function updateProductFormByType(): void {
 function showFieldsOfType(): void {
   const type = typeOf();
   const uses: Record<string, boolean> = {
-    priced: !isTextLine(),
+    // What a group costs is what its members do.
+    priced: !isTextLine() && type !== 'group',
     bought: ['non_inventory', 'other_charge'].includes(type),
     stocked: ['inventory', 'inventory_assembly', 'product'].includes(type),
     percentage: ['discount', 'other_charge'].includes(type),

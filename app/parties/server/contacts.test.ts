@@ -11,8 +11,7 @@ for (const [path, idField, nameField, word] of [
   ['/api/vendors', 'vendorId', 'vendorName', 'Vendor contact'],
 ] as const)
   test(`one contact is primary and speaks for the party: ${path}`, async () => {
-    const party = (await session.post(path, { [nameField]: 'Acme', email: 'old@acme.example', phone: '555-0100' }))
-      .body;
+    const party = (await session.post(path, { [nameField]: 'Acme', phone: '555-0100' })).body;
     const contacts = `${path}/${party[idField]}/contacts`;
     const add = async (body: object) => (await session.post(contacts, body)).body.contact;
     /** The e-mails of the contacts, the primary one first and marked, and what the party's record repeats. */
@@ -52,3 +51,21 @@ for (const [path, idField, nameField, word] of [
       assert.deepEqual([answer.status, answer.body.error], [404, `${word} not found`]);
     assert.equal((await elsewhere.post(contacts, {})).status, 404);
   });
+
+test('an address that a customer had before its first contact stays the one that its documents go to', async () => {
+  for (const [email, expected] of [
+    ['new@hotel.example', ['old@hotel.example', 'new@hotel.example']],
+    ['OLD@hotel.example', ['OLD@hotel.example']],
+  ] as const) {
+    const party = { customerName: `Hotel ${email}`, email: 'old@hotel.example' };
+    const { customerId } = (await session.post('/api/customers', party)).body;
+    const contacts = `/api/customers/${customerId}/contacts`;
+    await session.post(contacts, { email });
+    const listed = (await session.get(contacts)).body.contacts;
+    assert.deepEqual(
+      listed.map((contact: any) => contact.email),
+      expected,
+    );
+    assert.equal((await session.get(`/api/customers/${customerId}`)).body.email, expected[0]);
+  }
+});

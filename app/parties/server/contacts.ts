@@ -50,7 +50,10 @@ export async function readContacts(
   return rows;
 }
 
-/** The first contact of a party is its primary one, whatever is sent. */
+/**
+ * The first contact of a party is its primary one, whatever is sent. An address that the party had before is that first
+ * contact, so that its documents still go there.
+ */
 export function createContact(
   kind: ContactKind,
   companyId: number,
@@ -60,6 +63,7 @@ export function createContact(
   const fields = fieldsOf(body);
   const create = async (client: Transaction) => {
     if (!(await holdParty(client, kind, companyId, partyId))) throw notFound(`${kind.party.word} not found`);
+    await keepFormerAddress(client, kind, companyId, partyId, textOrNull(fields.email));
     const isPrimary = Boolean(fields.is_primary) || (await readContacts(client, kind, companyId, partyId)).length === 0;
     if (isPrimary) await clearPrimary(client, kind, partyId);
     const flags = kind.deliveries.map((delivery) => fields[delivery] !== false);
@@ -86,6 +90,22 @@ export function createContact(
     return rows[0]!;
   };
   return saveOnce(companyId, { ...fields, party: [kind.table, partyId] }, create);
+}
+
+async function keepFormerAddress(
+  client: Runner,
+  { party, table, partyColumn }: ContactKind,
+  companyId: number,
+  partyId: number,
+  added: string | null,
+): Promise<void> {
+  await client.query(
+    `INSERT INTO ${table} (company_id, ${partyColumn}, email, phone, role, is_primary)
+     SELECT company_id, id, email, phone, 'Billing', true FROM ${party.table}
+     WHERE id = $1 AND company_id = $2 AND btrim(email) <> '' AND lower(btrim(email)) IS DISTINCT FROM lower($3)
+       AND NOT EXISTS (SELECT FROM ${table} WHERE ${partyColumn} = $1)`,
+    [partyId, companyId, added],
+  );
 }
 
 /**

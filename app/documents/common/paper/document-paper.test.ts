@@ -42,3 +42,20 @@ test('taxes are named with the rate that was charged, never with one that their 
   assert.deepEqual(labels([], { tax_code_id: null }), ['Sales tax 5.00%: $5.00']);
   assert.deepEqual(labels([5], { tax_amount: 7 }), ['Tax 1: $7.00']);
 });
+
+test('a part of what was quoted is written as such, unless it is a number of pieces', () => {
+  const figures = (quantity: string, quoted?: string) => {
+    const item = {
+      quantity,
+      unit_price: '12.4991',
+      amount: 1,
+      quoted: quoted && { quantity: quoted, unit_price: '12.50' },
+    };
+    const [row] = invoicePaper({ ...invoice, items: [item] as never }).rows;
+    return `${row!.quantity} × ${row!.price}`;
+  };
+  assert.equal(figures('1.0737', '2'), '53.7 % of 2 × $12.50');
+  assert.equal(figures('1', '2'), '1.00 × $12.4991');
+  assert.equal(figures('2', '2'), '2.00 × $12.4991');
+  assert.equal(figures('1.0737'), '1.0737 × $12.4991');
+});

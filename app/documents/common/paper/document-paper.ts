@@ -2,6 +2,7 @@
 // else, so that both show the same figures in the same look.
 import { formatDateOnPaper } from '../../../frame/common/dates.ts';
 import { sumPercentages, toCents } from '../../../frame/common/money.ts';
+import { capitalizeFirst } from '../../../frame/common/words.ts';
 import { sumRates } from '../../../tax/common/tax-codes.ts';
 import { splitTax } from '../../../tax/common/tax-split.ts';
 import { formatCents } from '../currency-symbols.ts';
@@ -62,6 +63,7 @@ const listedPayments = 6;
 export function invoicePaper(record: InvoiceRecord): DocumentPaper {
   const money = moneyOf(record);
   const paidCents = toCents(record.amount_paid) ?? 0;
+  const depositCents = toCents(record.deposit_due) ?? 0;
   const balance = money((toCents(record.total_amount) ?? 0) - paidCents);
   const dueDate = showsField(record.template ?? null, 'show_due_date') ? formatDateOnPaper(record.due_date) : '';
   const branding = brandingFor(record.branding ?? null, record.template ?? null);
@@ -85,6 +87,7 @@ export function invoicePaper(record: InvoiceRecord): DocumentPaper {
       ...totalsOf(record),
       { label: 'Total', value: money(toCents(record.total_amount) ?? 0), strong: true },
       ...paymentsOf(record, paidCents, (cents) => money(-cents)),
+      ...(depositCents > 0 ? [{ label: 'Deposit due now', value: money(depositCents), strong: true }] : []),
     ],
     acceptance: null,
   };
@@ -93,7 +96,7 @@ export function invoicePaper(record: InvoiceRecord): DocumentPaper {
 /** What a customer gets for money that came in: the invoice, without anything that asks for more. */
 export function receiptPaper(record: InvoiceRecord): DocumentPaper {
   const branding = { ...defaultBranding, ...record.branding, payment_instructions: '', terms_and_conditions: '' };
-  const asked = { due_date: null, payment_terms: null, scheduleItems: [], payment_block: null };
+  const asked = { due_date: null, payment_terms: null, deposit_due: null, scheduleItems: [], payment_block: null };
   const money = moneyOf(record);
   const paidCents = toCents(record.amount_paid) ?? 0;
   const openCents = (toCents(record.total_amount) ?? 0) - paidCents;
@@ -102,7 +105,7 @@ export function receiptPaper(record: InvoiceRecord): DocumentPaper {
     ...paper,
     kind: 'Receipt',
     status: null,
-    totals: [...paper.totals, ...paymentsOf(record, paidCents, money)],
+    totals: [...paper.totals, ...paymentsOf(record, paidCents, money, true)],
     result: { label: 'Amount Paid', value: money(paidCents) },
     resultNote: openCents > 0 ? `Still open: ${money(openCents)}` : 'Paid in full',
   };
@@ -188,12 +191,17 @@ function taxesOf(record: DocumentRecord): { label: string; cents: number }[] {
 }
 
 /** Each payment by its day, while they are few and make up what the invoice counts as paid. */
-function paymentsOf({ payments = [] }: InvoiceRecord, paidCents: number, show: DocumentPaper['money']): Labelled[] {
+function paymentsOf(
+  { payments = [] }: InvoiceRecord,
+  paidCents: number,
+  show: DocumentPaper['money'],
+  namesMethod = false,
+): Labelled[] {
   if (paidCents === 0) return [];
   const known = payments.reduce((sum, { amount }) => sum + (toCents(amount) ?? 0), 0);
   if (known !== paidCents || payments.length > listedPayments) return [{ label: 'Paid', value: show(paidCents) }];
-  return payments.map(({ payment_date: date, amount }) => ({
-    label: `Paid ${formatDateOnPaper(date)}`,
+  return payments.map(({ payment_date: date, payment_method: method, amount }) => ({
+    label: `Paid ${formatDateOnPaper(date)}${namesMethod && method ? ` · ${capitalizeFirst(method)}` : ''}`,
     value: show(toCents(amount) ?? 0),
   }));
 }

@@ -17,6 +17,8 @@ export interface RecordLine {
   tax_rate?: Decimal;
   tax_code_id?: number | null;
   from_group_id?: number | null;
+  /** The line of the estimate that this one bills, whole or in part. */
+  quoted?: { quantity: Decimal; unit_price: Decimal };
 }
 
 export interface ScheduleItem {
@@ -78,7 +80,9 @@ export interface InvoiceRecord extends DocumentRecord {
   due_date?: string | null;
   payment_terms?: string | null;
   amount_paid?: Decimal;
-  payments?: readonly { payment_date: string; amount: Decimal }[];
+  /** What was asked for in advance and has not come in yet. */
+  deposit_due?: Decimal;
+  payments?: readonly { payment_date: string; payment_method?: string | null; amount: Decimal }[];
   payment_block?: PaymentBlock | null;
 }
 

@@ -34,12 +34,20 @@ export function rowsOf(
       type,
       text: textOf(line, type),
       isComponent: isItem && Boolean(line.from_group_id),
-      quantity: isItem ? decimalText(line.quantity, quantityDecimals) : '',
-      price: isItem ? priceText(line.unit_price, money) : '',
+      ...(isItem ? figuresOf(line, money, quantityDecimals) : { quantity: '', price: '' }),
       amount,
       cents,
     };
   });
+}
+
+/** Half of a mug says nothing to whoever ordered two: a part of what was quoted is written as such. */
+function figuresOf({ quantity, unit_price, quoted }: RecordLine, money: (cents: number) => string, decimals: number) {
+  const percent = quoted ? (100 * Number(quantity)) / Number(quoted.quantity) : 0;
+  const isPart = percent > 0 && percent < 100 && decimalsOf(quantity) > decimalsOf(quoted!.quantity);
+  if (!isPart) return { quantity: decimalText(quantity, decimals), price: priceText(unit_price, money) };
+  const share = percent.toLocaleString('en-US', { maximumSignificantDigits: 3 });
+  return { quantity: `${share} % of ${decimalText(quoted!.quantity, 0)}`, price: priceText(quoted!.unit_price, money) };
 }
 
 /** '5.50%', and '9.975%' where two decimals would round it. */
@@ -70,3 +78,5 @@ function decimalText(value: number | string | null | undefined, decimals: number
   const options = { minimumFractionDigits: decimals, maximumFractionDigits: 4, useGrouping: false };
   return (Number.isFinite(number) ? number : 0).toLocaleString('en-US', options).replace('-', '−');
 }
+
+const decimalsOf = (value: RecordLine['quantity']): number => decimalText(value, 0).split('.')[1]?.length ?? 0;

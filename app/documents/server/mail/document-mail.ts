@@ -90,6 +90,7 @@ export function generateInvoiceEmailText(invoice: InvoiceRecord, { message, hide
     isAboveZero(invoice.discount_amount) ? `Discount: -${money(invoice.discount_amount)}` : '',
     `Total: ${money(invoice.total_amount)}`,
     isAboveZero(invoice.amount_paid) ? `Amount Paid: -${money(invoice.amount_paid)}` : '',
+    isAboveZero(invoice.deposit_due) ? `Deposit due now: ${money(invoice.deposit_due)}` : '',
     `BALANCE DUE: ${balance}`,
     '',
     ...closingLines(invoice, 'Invoice', { message, hidesBranding }),

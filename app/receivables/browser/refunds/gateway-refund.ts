@@ -74,7 +74,7 @@ function fill(content: Refundable): void {
   const paid = formatCurrencyWithSymbol(payment.amount, invoice.currency);
   const provider = payment.gateway_provider === 'paypal' ? 'PayPal' : 'Stripe';
   document.getElementById('refundPaid')!.textContent =
-    `${paid} came through ${provider}. The refund goes back the same way.`;
+    `${paid} came through ${provider}. The refund goes back the same way, and the invoice is owed again by as much.`;
   field('refundAmount').placeholder = `At most ${centsToDecimal(content.maximumCents)}`;
 }
 

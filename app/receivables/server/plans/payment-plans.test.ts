@@ -49,6 +49,24 @@ test('a plan covers what is open, and is done when its installments are paid', a
   assert.deepEqual([(await read()).plan.status, (await read()).plan.next_due_date], ['completed', null]);
 });
 
+test('what the invoice gets pays the first installments, until it is taken back', async () => {
+  const customer_id = (await books.post('/api/customers', { customer_name: 'Inn' })).body.id;
+  const { id } = (
+    await books.post('/api/invoices', { customer_id, invoice_date: '2026-01-05', items: [{ unit_price: 90 }] })
+  ).body;
+  const wanted = { number_of_installments: 3, installment_amount: 30, frequency: 'monthly', start_date: '2026-02-01' };
+  const { plan } = (await books.post(`/api/invoices/${id}/payment-plans`, wanted)).body;
+  const state = async (paid: number) => {
+    await query('UPDATE invoices SET amount_paid = $2 WHERE id = $1', [id, paid]);
+    const { plan: read, installments } = (await books.get(`/api/payment-plans/${plan.id}`)).body;
+    const paidParts = installments.map((each: any) => `${each.status} ${Number(each.amount_paid)}`);
+    return [read.status, read.next_due_date, ...paidParts];
+  };
+  assert.deepEqual(await state(45), ['active', '2026-03-01', 'paid 30', 'partial 15', 'pending 0']);
+  assert.deepEqual(await state(90), ['completed', null, 'paid 30', 'paid 30', 'paid 30']);
+  assert.deepEqual(await state(0), ['active', '2026-02-01', 'pending 0', 'pending 0', 'pending 0']);
+});
+
 test('installments add up to what is owed, to the cent', async () => {
   const customer_id = (await books.post('/api/customers', { customer_name: 'Café' })).body.id;
   for (const [unit_price, installment_amount, last] of [

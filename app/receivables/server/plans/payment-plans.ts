@@ -100,9 +100,28 @@ function rollMonths(date: string, months: number): string {
   return new Date(Date.UTC(year, month - 1 + months, day)).toISOString().slice(0, 10);
 }
 
-const planSql = `SELECT plan.*, customer_name, invoice_number
+/**
+ * Installments with what is still `open` of each. What the invoice has got since the plan was made pays the first of them,
+ * whether or not somebody has noted it there.
+ */
+export const installmentsSql = `(
+  SELECT installment.*, CASE WHEN installment.status = 'paid' THEN 0 ELSE GREATEST(0, LEAST(
+      amount_due - installment.amount_paid,
+      sum(amount_due) OVER (PARTITION BY payment_plan_id ORDER BY installment_number)
+        - plan.total_amount + invoice.total_amount - invoice.amount_paid
+    )) END AS open
+  FROM payment_plan_installments installment JOIN payment_plans plan ON plan.id = payment_plan_id
+    LEFT JOIN invoices invoice ON invoice.id = plan.invoice_id
+)`;
+
+const planSql = `SELECT plan.*, customer_name, invoice_number, due.next_due_date, due.status
   FROM payment_plans plan LEFT JOIN customers customer ON customer.id = plan.customer_id
-    LEFT JOIN invoices invoice ON invoice.id = plan.invoice_id`;
+    LEFT JOIN invoices invoice ON invoice.id = plan.invoice_id
+    CROSS JOIN LATERAL (
+      SELECT min(due_date) FILTER (WHERE open > 0) AS next_due_date,
+        CASE WHEN bool_and(open = 0) THEN 'completed' ELSE 'active' END AS status
+      FROM ${installmentsSql} installment WHERE payment_plan_id = plan.id
+    ) due`;
 
 export async function listPaymentPlans(companyId: number): Promise<PaymentPlan[]> {
   const { rows } = await database.query<PaymentPlan>(
@@ -123,7 +142,9 @@ export async function readPaymentPlan(
   ]);
   if (!rows[0]) throw notFound('Payment plan not found');
   const installments = await client.query<Installment>(
-    'SELECT * FROM payment_plan_installments WHERE payment_plan_id = $1 ORDER BY installment_number',
+    `SELECT *, amount_due - open AS amount_paid,
+       CASE open WHEN 0 THEN 'paid' WHEN amount_due THEN 'pending' ELSE 'partial' END AS status
+     FROM ${installmentsSql} installment WHERE payment_plan_id = $1 ORDER BY installment_number`,
     [id],
   );
   return { plan: rows[0], installments: installments.rows };

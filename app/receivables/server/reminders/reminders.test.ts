@@ -34,6 +34,8 @@ test('each step goes out once, the newest of those that were missed, and none fo
   const [old, upcoming, paid] = [await bill(9), await bill(-2), await bill(-1)];
   await query('UPDATE invoices SET amount_paid = total_amount WHERE id = $1', [paid.id]);
   await bill(-3, { status: 'draft' });
+  // Written within the days before its due date.
+  await bill(-2, { invoice_date: todayLocal() });
   const run = async () => {
     mails.length = 0;
     await processPaymentReminders(morning);
@@ -91,7 +93,7 @@ test('a receipt names what was paid and asks for nothing', async () => {
   const { id, invoice_number } = await bill(5, { payment_terms: 'Net 30' });
   await expectRefusal(books.get(`/api/invoices/${id}/receipt-pdf`), 400, /Nothing was paid/);
   const bank = (await books.get('/api/accounts')).body[0].id;
-  const payment = { amount: 1000, payment_date: '2026-03-10', deposit_account_id: bank };
+  const payment = { amount: 1000, payment_date: '2026-03-10', payment_method: 'Cash', deposit_account_id: bank };
   assert.equal((await books.post(`/api/invoices/${id}/payment`, payment)).status, 201);
   const mails = await catchMail(books);
   const email = { toEmail: ' ann@hotel.example ', customMessage: 'See you soon!' };
@@ -101,7 +103,7 @@ test('a receipt names what was paid and asks for nothing', async () => {
   );
   assert.match(mails[0]!.part('text/plain').toString(), /See you soon!.*\$1,000\.00.*\$234\.50/s);
   const text = JSON.stringify(await readPdf(mails[0]!.part('application/pdf')));
-  for (const part of ['RECEIPT', invoice_number, '$1,000.00', 'Still open: $234.50', 'Mar 10, 2026'])
+  for (const part of ['RECEIPT', invoice_number, '$1,000.00', 'Still open: $234.50', 'Mar 10, 2026 · Cash'])
     assert.ok(text.includes(part), part);
   assert.ok(!/Balance Due|Due Date|Net 30/.test(text));
 });

@@ -10,6 +10,7 @@ import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { isOwedSql } from '../../../sales/server/invoices/invoice-kind.ts';
 import { insertInvoice } from '../../../sales/server/invoices/invoices.ts';
 import { authorOfCompany } from '../company-author.ts';
+import { installmentsSql } from '../plans/payment-plans.ts';
 import { sendInvoice } from './renewals.ts';
 
 interface DueFee {
@@ -30,9 +31,8 @@ const invoiceColumns =
   'invoice.company_id, invoice.id AS invoice_id, invoice_number, invoice.customer_id, currency, exchange_rate';
 
 /**
- * Terms count from the day on which they were written, and an invoice with a plan is late by its installments only. What the
- * invoice has got since the plan was made pays the first of them, whether or not somebody has noted it there. A new plan
- * stands in place of the former one.
+ * Terms count from the day on which they were written, and an invoice with a plan is late by its installments only. A new
+ * plan stands in place of the former one.
  */
 const dueFeesSql = `
   SELECT * FROM (
@@ -47,17 +47,10 @@ const dueFeesSql = `
     ORDER BY invoice.id, is_default DESC, term.id
   ) by_terms
   UNION ALL
-  SELECT ${invoiceColumns}, installment.id, late, late_fee_type, late_fee_amount
+  SELECT ${invoiceColumns}, installment.id, installment.open, late_fee_type, late_fee_amount
   FROM payment_plans plan JOIN invoices invoice ON invoice.id = plan.invoice_id
-    JOIN (
-      SELECT *, sum(amount_due) OVER (PARTITION BY payment_plan_id ORDER BY installment_number) AS due_so_far
-      FROM payment_plan_installments
-    ) installment ON payment_plan_id = plan.id
-    CROSS JOIN LATERAL (
-      SELECT LEAST(amount_due - installment.amount_paid,
-        due_so_far - plan.total_amount + invoice.total_amount - invoice.amount_paid) AS late
-    ) unpaid
-  WHERE late > 0 AND late_fee_amount > 0 AND installment.status <> 'paid'
+    JOIN ${installmentsSql} installment ON payment_plan_id = plan.id
+  WHERE installment.open > 0 AND late_fee_amount > 0
     AND installment.due_date + grace_period_days < $1::date
     AND NOT EXISTS (SELECT FROM payment_plans newer WHERE newer.invoice_id = plan.invoice_id AND newer.id > plan.id)
     AND invoice.total_amount > invoice.amount_paid AND ${isOwedSql('invoice')}`;

@@ -28,7 +28,7 @@ const mountList = () =>
         leads: true,
         show: (estimate) => listedAmount(estimate.total_amount, estimate.currency),
       },
-      { title: 'Status', className: 'col-status', show: ({ status }) => estimateStatusBadge(status) },
+      { title: 'Status', className: 'col-status', show: estimateStatusBadge },
     ],
     nameOf: (estimate) => estimate.estimate_number,
     async read(query) {

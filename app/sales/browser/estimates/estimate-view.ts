@@ -54,7 +54,7 @@ const view = new DocumentDialog<ShownEstimate>({
     ]);
     return { estimate, progress, events };
   },
-  name: ({ estimate }) => html`Estimate ${estimate.estimate_number} ${estimateStatusBadge(estimate.status)}`,
+  name: ({ estimate }) => html`Estimate ${estimate.estimate_number} ${estimateStatusBadge(estimate)}`,
   body: viewTemplate,
   more: (shown) => offered(shown, steps[shown.estimate.status].more),
   actions: actionsOf,

@@ -35,7 +35,7 @@ export const estimateList = mountRecordList<ListedEstimate, EstimateSummary>('es
       leads: true,
       show: (estimate) => listedAmount(estimate.total_amount, estimate.currency),
     },
-    { title: 'Status', className: 'col-status', show: ({ status }) => estimateStatusBadge(status) },
+    { title: 'Status', className: 'col-status', show: estimateStatusBadge },
   ],
   nameOf: (estimate) => estimate.estimate_number,
   figures: [

@@ -175,8 +175,7 @@ async function showInvoice(id: number): Promise<void> {
 
 async function fill({ stored, copied, isFromTemplate }: InvoiceContent): Promise<void> {
   const source = stored ?? copied;
-  const kept = isFromTemplate ? copied : stored;
-  customFields = kept?.custom_fields ?? null;
+  customFields = source?.custom_fields ?? null;
   pressed = {};
   forgetTemplate(form.modal);
   if (stored) form.element.dataset.invoiceId = String(stored.id);
@@ -188,7 +187,7 @@ async function fill({ stored, copied, isFromTemplate }: InvoiceContent): Promise
   fillPaymentOptions(source);
   await Promise.all([
     // The default template may choose the receivable account of a new invoice.
-    fillReceivable(stored).then(() => fillTemplate(kept)),
+    fillReceivable(stored).then(() => fillTemplate(source)),
     dpPopulateSalesRepDropdown('invoiceSalesRep', source?.sales_rep_id ?? null),
     renderCustomFieldsForEntity('invoiceCustomFields', 'invoice', stored?.id),
   ]);

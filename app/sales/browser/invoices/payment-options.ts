@@ -59,6 +59,7 @@ export function fillPaymentOptions(invoice?: Partial<InvoiceDetail>): void {
   field('invoiceDepositType').value = invoice?.deposit_type ?? 'percent';
   field('invoiceDepositValue').value = invoice?.deposit_value ?? '';
   toggleInvoiceDeposit();
+  void updateInvoiceFeeEstimate();
 }
 
 export function readPaymentOptions() {

@@ -3,8 +3,8 @@ import { draw, html } from '../../../frame/browser/draw.ts';
 import { SharedList } from '../../../frame/browser/lists.ts';
 import { localDateStr, parseLocalDate } from '../../../frame/browser/local-dates.ts';
 import { readStored, writeStored } from '../../../frame/browser/storage.ts';
+import { daysOfTerms, usualTerms } from '../../common/payment-terms.ts';
 
-const usualTerms = ['Due on receipt', 'Net 7', 'Net 10', 'Net 15', 'Net 20', 'Net 30', 'Net 45', 'Net 60', 'Net 90'];
 /** Under this name the terms that were last written are remembered. */
 const storedKey = 'invoicePaymentTerms';
 
@@ -72,9 +72,8 @@ export function rememberTerms(terms: string): void {
 /** Null for terms that name no number of days. */
 function dueDay(invoiceDate: string, terms: string): string | null {
   const date = parseLocalDate(invoiceDate);
-  const named = namedTerms.current().find((each) => each.term_name === terms)?.net_days;
-  const days = named ?? (/^due on receipt$/i.test(terms) ? 0 : /^net (\d{1,3})$/i.exec(terms)?.[1]);
-  if (!date || days === undefined) return null;
-  date.setDate(date.getDate() + Number(days));
+  const days = daysOfTerms(terms, namedTerms.current());
+  if (!date || days === null) return null;
+  date.setDate(date.getDate() + days);
   return localDateStr(date);
 }

@@ -57,6 +57,8 @@ test('mugs that were quoted are billed half, then the rest: stock, taxes and inc
       ['Regulars', '1', '-9.17'],
     ],
   );
+  const printed = (await books.get(`/api/invoices/${half.body.invoice_id}/print`)).body.replace(/(<[^>]+>|\s)+/g, ' ');
+  assert.match(printed, /Mug 6\.00 \$12\.50 \$75\.00 Engraving 50 % of 1 \$33\.33 \$16\.67/);
   const unchanged = await books.put(`/api/invoices/${half.body.invoice_id}`, { items: invoice.items });
   assert.equal(unchanged.body.total_amount, '86.27');
   assert.deepEqual(await readStock(books.companyId), { Mug: [-6, -30] });
