@@ -3,6 +3,9 @@
 import type { Pagination } from '../../frame/common/pagination.ts';
 import type { CostingMethod } from './products.ts';
 
+/** The account on which goods wait for the bill of their vendor. */
+export const receivedNotBilled = 'Received, not billed';
+
 export interface InventoryLocation {
   id: number;
   company_id: number;

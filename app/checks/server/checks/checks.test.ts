@@ -239,6 +239,8 @@ test('names that belong to nobody on file are listed', async () => {
   await books.post('/api/vendors', { vendor_name: 'Ada Supply' });
   await write('2025-03-01', { payee: 'Lee' });
   await write('2025-03-04', { payee: 'Lee', amount: 20 });
+  const mistaken = await write('2025-03-05', { payee: 'Lee', amount: 30 });
+  assert.equal((await books.post(`/api/transactions/${mistaken}/void`)).status, 200);
   await write('2025-03-02', { payee: 'lee' });
   await write('2025-03-03', { payee: ' ADA supply' });
   const { payees } = (await books.get('/api/other-payees')).body;

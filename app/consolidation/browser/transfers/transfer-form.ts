@@ -90,8 +90,10 @@ export async function onIcTransferCompanyChange(side: Side): Promise<void> {
   }
 }
 
-const isCashLike = ({ account_type, account_name }: CompanyAccount) =>
-  ['Current Assets', 'Cash', 'Bank'].includes(account_type) || /cash|checking|savings|bank/i.test(account_name);
+/** "Bank Charges" hold no money. */
+const isCashLike = ({ account_type: type, account_name: name }: CompanyAccount) =>
+  ['Current Assets', 'Cash', 'Bank'].includes(type) ||
+  (/cash|checking|savings|bank/i.test(name) && !/income|revenue|expense|cost of/i.test(type));
 
 export async function submitIntercompanyTransfer(request_key: string): Promise<boolean> {
   const cents = readAmountField(field('ictAmount')) ?? 0;

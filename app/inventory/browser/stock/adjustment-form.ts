@@ -79,7 +79,7 @@ const lines = new LineTable<Counted>({
     <td class="amount current-qty"></td>
     <td><input class="form-input amount figure-field new-qty" name="new_quantity" inputmode="decimal" aria-label="New quantity" autocomplete="off"></td>
     <td class="amount adjustment-qty"></td>
-    <td><input class="form-input amount figure-field price-field unit-cost" name="unit_cost" inputmode="decimal" aria-label="Unit cost" autocomplete="off" readonly></td>
+    <td><input class="form-input amount figure-field price-field unit-cost" name="unit_cost" inputmode="decimal" aria-label="Unit cost" autocomplete="off" readonly tabindex="-1"></td>
     <td class="amount"><input type="checkbox" class="override-cost-checkbox" aria-label="Override the unit cost"></td>`,
   wire: (line) => goodsPicker(partsOf(line).product),
   // A ticked box alone says nothing.
@@ -136,10 +136,10 @@ async function fill(stored: StoredAdjustment | null = null): Promise<void> {
   await readStockOf(filled);
   for (const [index, line] of filled.entries()) {
     const change = Math.round(Number(stored.items[index]!.quantity_change) * 10_000);
-    const { counted, override, cost } = partsOf(line);
+    const { counted, override } = partsOf(line);
     if (onHand.has(line)) counted.value = quantityText(onHand.get(line)! + change);
     override.checked = true;
-    cost.readOnly = false;
+    lockCost(line, false);
   }
   showDifferences();
 }
@@ -147,7 +147,7 @@ async function fill(stored: StoredAdjustment | null = null): Promise<void> {
 async function followProduct(line: Line): Promise<void> {
   const { cost, override } = partsOf(line);
   override.checked = false;
-  cost.readOnly = true;
+  lockCost(line, true);
   cost.value = usualCost(line);
   await readStockOf([line]);
 }
@@ -158,9 +158,16 @@ function usualCost(line: Line): string {
   return item ? priceText(item.cost ?? item.current_cost ?? 0) : '';
 }
 
+/** Whoever counts by keyboard passes over what can't be typed in. */
+function lockCost(line: Line, isLocked: boolean): void {
+  const { cost } = partsOf(line);
+  cost.readOnly = isLocked;
+  cost.tabIndex = isLocked ? -1 : 0;
+}
+
 function toggleCostOverride(line: Line): void {
   const { cost, override } = partsOf(line);
-  cost.readOnly = !override.checked;
+  lockCost(line, !override.checked);
   if (override.checked) cost.select();
   else cost.value = usualCost(line);
 }

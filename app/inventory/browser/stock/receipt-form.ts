@@ -16,7 +16,7 @@ import { currentView, showContent } from '../../../frame/browser/view.ts';
 import { centsToDecimal, formatMoney, priceLine } from '../../../frame/common/money.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
-import type { InventoryReceipt } from '../../common/stock.ts';
+import { type InventoryReceipt, receivedNotBilled } from '../../common/stock.ts';
 import { openGoodsForm } from './goods-form.ts';
 import { goodsPicker } from './goods-picker.ts';
 import { locationOptions } from './location-list.ts';
@@ -34,7 +34,7 @@ const modal = mountModal({
       <div class="field"><label class="field-label" for="receiptVendor">Vendor</label><select id="receiptVendor" name="vendor_id"></select></div>
       <label class="field"><span>Notes</span><input class="form-input" id="receiptNotes" name="notes" autocomplete="off"></label>
     </div>
-    <p class="field-hint hidden" id="receiptVendorHint">When the vendor's bill arrives, enter it on the account “Received, not billed”.
+    <p class="field-hint hidden" id="receiptVendorHint">When the vendor's bill arrives, enter it on the account “${receivedNotBilled}”.
       With its items these goods would come in twice.</p>
     ${lineSheet(
       'receiptItems',

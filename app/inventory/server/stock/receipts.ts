@@ -14,7 +14,12 @@ import { journalTransaction, postOnce } from '../../../ledger/server/journal/bal
 import { postEntry } from '../../../ledger/server/journal/journal.ts';
 import { deleteEntriesOf } from '../../../ledger/server/journal/journal-delete.ts';
 import { assertPeriodOpenForDate, localUserId } from '../../../ledger/server/year-end/period-lock.ts';
-import type { InventoryReceipt, ListedReceipt, StoredReceipt } from '../../common/stock.ts';
+import {
+  type InventoryReceipt,
+  type ListedReceipt,
+  receivedNotBilled,
+  type StoredReceipt,
+} from '../../common/stock.ts';
 import { moveGoods } from '../costing/moves.ts';
 import { readMovements } from '../costing/shelf-store.ts';
 import type { StockDocument } from '../costing/stock-document.ts';
@@ -108,7 +113,7 @@ function findCreditAccount(client: Transaction, companyId: number, receipt: Inve
     companyId,
     receipt.vendor_id === null
       ? { name: 'Inventory Adjustments', type: 'Equity', number: 3200 }
-      : { name: 'Received, not billed', type: 'Other Current Liability', number: 2050 },
+      : { name: receivedNotBilled, type: 'Other Current Liability', number: 2050 },
   );
 }
 

@@ -5,12 +5,13 @@ import type { DocumentLine } from '../../../documents/browser/document-lines.ts'
 import { html } from '../../../frame/browser/draw.ts';
 import { findOwner } from '../../../frame/browser/entries.ts';
 import { field, readForm } from '../../../frame/browser/form.ts';
-import type { Vendor } from '../../../frame/browser/lists.ts';
+import type { Account, Vendor } from '../../../frame/browser/lists.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { confirmDialog, saveModal } from '../../../frame/browser/modal.ts';
 import { publish, publishValue } from '../../../frame/browser/publish.ts';
 import { RequestError } from '../../../frame/browser/request.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
+import { receivedNotBilled } from '../../../inventory/common/stock.ts';
 import { advanceTemplate, forgetTemplate } from '../../../ledger/browser/journal/template-origin.ts';
 import { fillTerms, followTerms } from '../../../sales/browser/invoices/payment-terms.ts';
 import type { BillDetail, BillOfSameNumber, SavedBill } from '../../common/bills.ts';
@@ -63,7 +64,7 @@ const form: DocumentForm<BillDetail, SavedBill, BillContent> = new DocumentForm<
   saveButtons: html`<button type="button" class="btn" id="billSaveAndNew" title="Ctrl+Shift+Enter" @click=${saveAndNew}>Save and new</button>
     <button type="submit" class="btn btn-primary">Save</button>`,
   lines: {
-    accounts: (account) => isExpense(account) || (account.is_active !== false && field('billShowAllAccounts').checked),
+    accounts: (account) => isExpense(account) || (account.is_active !== false && isFurther(account)),
     onTotals: numberLines,
   },
   endsOn: 'billDueDate',
@@ -162,6 +163,10 @@ export function updateBillItem(
   target.value = String(value ?? '');
   form.lines.changed();
 }
+
+/** Goods that came in ahead of their bill are on no expense account. */
+const isFurther = ({ account_name: name }: Account): boolean =>
+  name === receivedNotBilled || field('billShowAllAccounts').checked;
 
 async function showBill(id: number): Promise<void> {
   await findOwner('bill')?.(id);

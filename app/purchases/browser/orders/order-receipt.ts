@@ -24,7 +24,8 @@ mountModal({
     <div class="table-wrap record-sheet"><table class="table">
       <thead><tr><th>Description</th><th class="col-amount amount">Ordered</th><th class="col-amount amount">Received</th>
         <th class="col-amount amount">Arrives now</th></tr></thead>
-      <tbody id="receivePOItems"></tbody></table></div>`,
+      <tbody id="receivePOItems"></tbody></table></div>
+    <p class="field-hint hidden" id="receivePOStock">The goods count as stock once the order is turned into its bill.</p>`,
   onOpen: fill,
   save: saveReceivedItems,
 });
@@ -36,6 +37,8 @@ export async function openReceivePOModal(id: number): Promise<boolean> {
 
 const ordered = ({ quantity }: OrderLine) => toTenThousandths(quantity) ?? 0;
 const received = ({ quantity_received: quantity }: OrderLine) => toTenThousandths(quantity) ?? 0;
+/** It does with the bill, which says what the goods have cost. */
+const bringsStock = () => order.items.some((line) => line.product_id !== null);
 const nowField = ({ id }: OrderLine) => field(`receivePOItem_${id}`);
 
 function fill(opened: OrderDetail): void {
@@ -43,6 +46,7 @@ function fill(opened: OrderDetail): void {
   document.getElementById('receivePONumber')!.textContent = order.po_number;
   document.getElementById('receivePOVendor')!.textContent = order.vendor_name ?? '';
   draw(document.getElementById('receivePOItems')!, order.items.map(rowTemplate));
+  document.getElementById('receivePOStock')!.classList.toggle('hidden', !bringsStock());
 }
 
 function rowTemplate(line: OrderLine): Content {
@@ -63,7 +67,8 @@ async function saveReceivedItems(): Promise<boolean> {
   }
   const body = { items, updated_at: order.updated_at };
   const { status } = await request<{ status: OrderStatus }>('PATCH', `/api/purchase-orders/${order.id}/receive`, body);
-  showNotice(`Items received! Status: ${orderStatuses[status]}`, 'success');
+  const next = bringsStock() ? '. Stock follows with the bill' : '';
+  showNotice(`Items received! Status: ${orderStatuses[status]}${next}`, 'success');
   await ordersChanged();
   return true;
 }

@@ -2,13 +2,15 @@ import assert from 'node:assert/strict';
 import test from 'node:test';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { readStock } from '../../../../tools/testing/stock.ts';
+import { addDays } from '../../../frame/common/dates.ts';
 
 const server = await startTestServer();
 const owner = await server.register();
 
 async function shop() {
   const books = await owner.createCompany();
-  const vendor_id = (await books.post('/api/vendors', { vendor_name: 'Northern Paper' })).body.id;
+  const vendor_id = (await books.post('/api/vendors', { vendor_name: 'Northern Paper', payment_terms: 'Net 15' })).body
+    .id;
   const goods = { name: 'Mug', unit_price: 12, cost: 5, track_inventory: true, product_type: 'inventory' };
   const mug = (await books.post('/api/products', goods)).body.id;
   const order = async (fields: object) =>
@@ -43,6 +45,7 @@ test('an order arrives in parts and becomes one bill of its total, which brings 
   const { bill_id } = converted.find((answer) => answer.status === 200)!.body;
   const bill = (await books.get(`/api/bills/${bill_id}`)).body;
   assert.deepEqual([bill.total_amount, bill.reference_number], ['63.50', 'PO-0001']);
+  assert.deepEqual([bill.payment_terms, bill.due_date], ['Net 15', addDays(bill.bill_date, 15)]);
   assert.equal((await books.put(`/api/bills/${bill_id}`, { items: bill.items })).body.total_amount, '63.50');
   assert.deepEqual(await readStock(books.companyId), { Mug: [10, 33.33] });
   assert.equal((await books.put(path, { status: 'draft' })).status, 400);

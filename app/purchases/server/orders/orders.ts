@@ -3,6 +3,7 @@
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
 import { changeOnce, createOnce } from '../../../documents/server/document-saves.ts';
 import { readDecimal } from '../../../frame/common/body-columns.ts';
+import { addDays } from '../../../frame/common/dates.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
@@ -11,6 +12,7 @@ import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { holdRecord, updateRow } from '../../../frame/server/rows.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
+import { daysOfTerms, type NamedTerms } from '../../../sales/common/payment-terms.ts';
 import { getOrCreateSalesTaxExpenseAccount } from '../../../tax/server/tax-accounts.ts';
 import type { SavedBill } from '../../common/bills.ts';
 import type { OrderLine, SavedOrder } from '../../common/purchase-orders.ts';
@@ -85,7 +87,7 @@ export async function convertOrder(client: Transaction, author: Author, id: numb
   const order = await holdOpenOrder(client, author.companyId, id);
   const content = {
     vendor_id: order.vendor_id,
-    bill_date: todayLocal(),
+    ...(await readTerms(client, author.companyId, order.vendor_id, todayLocal())),
     reference_number: order.po_number,
     notes: order.notes,
     currency: order.currency,
@@ -102,6 +104,20 @@ export async function convertOrder(client: Transaction, author: Author, id: numb
   const summary = `Purchase order ${order.po_number} turned into bill ${bill.bill_number}`;
   auditChange(client, author.companyId, author.actor, 'purchase_order', id, 'update', summary);
   return bill;
+}
+
+/** When a bill of this day is due by the vendor's usual terms, or in a month where these name no day. */
+async function readTerms(client: Transaction, companyId: number, vendorId: number, bill_date: string) {
+  const { rows: vendors } = await client.query<{ payment_terms: string | null }>(
+    'SELECT payment_terms FROM vendors WHERE id = $1 AND company_id = $2',
+    [vendorId, companyId],
+  );
+  const { rows: named } = await client.query<NamedTerms>(
+    'SELECT term_name, net_days FROM payment_terms WHERE company_id = $1 AND is_active',
+    [companyId],
+  );
+  const payment_terms = vendors[0]?.payment_terms || 'Net 30';
+  return { bill_date, payment_terms, due_date: addDays(bill_date, daysOfTerms(payment_terms, named) ?? 30) };
 }
 
 /** A bill has one tax rate and no shipping: where that doesn't do, both become lines, so that its total survives edits. */
