@@ -90,19 +90,19 @@ test('a year of insurance is spread over its months', async () => {
   await page.getByText('1 of 12').waitFor();
   await screenshot('accruals');
   await page.getByRole('tab', { name: 'Pending' }).click();
-  await page.getByText('2 of 12').waitFor();
+  await page.getByText('2 of 12', { exact: true }).waitFor();
   await screenshot('accruals-pending');
   await button('Post All Entries').click();
-  await page.getByText('3 of 12').waitFor();
-  assert.deepEqual(await readBalances(owner.companyId), { Receivable: -166.66, Rent: 166.66 });
+  await page.getByText('Nothing is due').waitFor();
+  assert.deepEqual(await readBalances(owner.companyId), { Receivable: -999.96, Rent: 999.96 });
 
   await page.getByRole('tab', { name: 'Schedules' }).click();
   await button('History').click();
-  await page.getByText('2 entries posted').waitFor();
+  await page.getByText('12 entries posted').waitFor();
   await button('Reverse latest').click();
   await agree('Reverse');
   await page.getByText('Reversed', { exact: true }).waitFor();
-  assert.deepEqual(await readBalances(owner.companyId), { Receivable: -83.33, Rent: 83.33 });
+  assert.deepEqual(await readBalances(owner.companyId), { Receivable: -916.63, Rent: 916.63 });
   await screenshot('accruals-history');
 });
 

@@ -28,7 +28,9 @@ export interface AccrualSchedule {
   end_date: string | null;
   next_accrual_date: string;
   description: string | null;
+  /** Its periods are posted on their days without anybody asking. */
   auto_post: boolean;
+  last_failure: string | null;
   is_active: boolean;
   created_by: number | null;
   updated_at: string;

@@ -5,6 +5,7 @@ import {
   calculateMemorizedTransactionDates,
   calculateNextDate,
   calculateNextOccurrence,
+  findLeftOutMonth,
   findMissed,
   firstDateAfter,
   upcomingDates,
@@ -24,6 +25,14 @@ test('steps go by the calendar, and a day that a month lacks runs on into the ne
   for (const [date, frequency, steps, next] of cases) assert.equal(calculateNextDate(date, frequency, steps), next);
   assert.throws(() => calculateNextDate('2025-01-01', 'biweekly'), /^Error: Invalid frequency: biweekly$/);
   assert.deepEqual(upcomingDates('2025-01-31', 'monthly', '2025-03-31'), ['2025-01-31', '2025-03-03']);
+  for (const [first, frequency, month] of [
+    ['2025-01-31', 'monthly', '2025-02'],
+    ['2025-03-31', 'monthly', '2025-04'],
+    ['2025-11-30', 'quarterly', '2026-02'],
+    ['2025-01-31', 'weekly', undefined],
+    ['2025-01-28', 'monthly', undefined],
+  ] as const)
+    assert.equal(findLeftOutMonth(upcomingDates(first, frequency, null))?.month, month, `${first} ${frequency}`);
 });
 
 test('missed documents are counted by the dates that they would have had', () => {

@@ -87,6 +87,16 @@ export function upcomingDates(firstDate: string, frequency: string, endDate: str
   return dates.filter((date) => !endDate || date <= endDate);
 }
 
+/** The first month among `upcomingDates` that gets none, because it is too short for the `day`. */
+export function findLeftOutMonth(dates: readonly string[]): { month: string; day: number } | null {
+  for (const [index, date] of dates.slice(1).entries()) {
+    const before = dates[index]!;
+    const month = addMonths(`${date.slice(0, 8)}01`, -1).slice(0, 7);
+    if (date.slice(8) < before.slice(8) && month !== before.slice(0, 7)) return { month, day: Number(before.slice(8)) };
+  }
+  return null;
+}
+
 /** Days or a date; null for the document's own date. An offset of 0 lets an older `due_date` stand. */
 function readDue({ due_date_offset: offset, due_date: older }: Record<string, unknown>): number | string | null {
   for (const value of [offset, older]) {

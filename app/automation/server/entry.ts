@@ -1,15 +1,16 @@
 import type { Area } from '../../frame/server/area.ts';
 import { addInsights } from '../../reports/server/dashboard/insights.ts';
+import { accrualJob } from './accruals/accrual-posting.ts';
 import { accrualRoutes } from './accruals/accrual-routes.ts';
 import { approvalRoutes } from './approvals/approval-routes.ts';
 import { jobRoutes } from './jobs/job-routes.ts';
 import { automatedJobs } from './jobs/run-jobs.ts';
 import { loanRoutes } from './loans/loan-routes.ts';
+import { findMissingPostings } from './missing-postings.ts';
 import { revenueJob } from './revenue/posting.ts';
 import { revenueRoutes } from './revenue/routes.ts';
 import { schema } from './schema.ts';
 import { taskRoutes } from './tasks/task-routes.ts';
-import { findMissingDocuments } from './templates/missing-documents.ts';
 import { templateJob } from './templates/processing.ts';
 import { templateRoutes } from './templates/template-routes.ts';
 
@@ -25,6 +26,6 @@ export const area: Area = {
     ...accrualRoutes,
     ...loanRoutes,
   ],
-  jobs: [automatedJobs, templateJob, revenueJob],
-  connect: () => addInsights(findMissingDocuments),
+  jobs: [automatedJobs, templateJob, revenueJob, accrualJob],
+  connect: () => addInsights(findMissingPostings),
 };

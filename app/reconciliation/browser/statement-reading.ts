@@ -5,12 +5,13 @@ import { field } from '../../frame/browser/form.ts';
 import { formatCurrency } from '../../frame/browser/format.ts';
 import { friendlyFetchError } from '../../frame/browser/health/service-notices.ts';
 import { askFor, latest } from '../../frame/browser/latest.ts';
+import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
 import { countOf } from '../../frame/common/words.ts';
 import { matchStatement } from '../common/match-statement.ts';
-import type { StatementReading } from '../common/sessions.ts';
-import { reconciling } from './session-state.ts';
+import type { StatementLine, StatementReading } from '../common/sessions.ts';
+import { formatReconBalance, reconciling } from './session-state.ts';
 import styles from './statement-form.css' with { type: 'text' };
 import { tick } from './ticks.ts';
 
@@ -93,18 +94,32 @@ export async function autoMatchStatementTransactions(): Promise<void> {
   const statementLines = reconciling.statementLines ?? [];
   reconciling.statementLines = null;
   if (statementLines.length === 0) return;
-  const matches = matchStatement(statementLines, reconciling.lines);
+  const found = matchStatement(statementLines, reconciling.lines);
+  const matches = found.filter((line) => line !== null);
   const unticked = matches.filter((line) => !line.is_reconciled);
   const failure = 'Auto-match could not select the transactions: ';
   if (unticked.length > 0 && !(await tick(unticked, true, [failure, failure]))) return;
-  const missing = statementLines.length - matches.length;
+  const missing = statementLines.filter((_, index) => found[index] === null);
   const summary = `Auto-selected ${matches.length} of ${countOf(statementLines.length, 'statement line')}.`;
-  if (missing > 0)
+  // It stays: these lines are looked for, one after the other.
+  if (missing.length > 0)
     showNotice(
-      `${summary} ${missing} not found in the register — review the difference before completing.`,
+      `${summary} ${missing.length} not found in the register — review the difference before completing. ${nameLines(missing)}`,
       'warning',
       null,
-      10_000,
+      0,
     );
   else showNotice(`${summary} Review the difference, then click Complete.`, 'success');
+}
+
+const mostNamed = 5;
+
+/** '12/03/2026 Coffee shop −4.50; and 2 more'. */
+function nameLines(lines: readonly StatementLine[]): string {
+  const named = lines.slice(0, mostNamed).map(({ date, description, memo, amount }) => {
+    const text = description || memo;
+    return [date && formatDateDisplay(date), text, formatReconBalance(amount)].filter(Boolean).join(' ');
+  });
+  const others = lines.length - named.length;
+  return [...named, ...(others > 0 ? [`and ${others} more`] : [])].join('; ');
 }

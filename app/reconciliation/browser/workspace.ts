@@ -7,11 +7,13 @@ import { type IconName, icon } from '../../frame/browser/icons.ts';
 import { activateHelpTips } from '../../frame/browser/inputs/help-tips.ts';
 import { formatDate, formatDateDisplay, todayLocal } from '../../frame/browser/local-dates.ts';
 import { messageDialog } from '../../frame/browser/modal.ts';
+import { showFailure } from '../../frame/browser/notice.ts';
 import { openRowMenu } from '../../frame/browser/records/row-menu.ts';
 import { mountView, nameRecord, registerView, showContent, whileShown } from '../../frame/browser/view.ts';
 import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
 import { sortModes } from '../common/line-order.ts';
 import type { OpenLine } from '../common/sessions.ts';
+import { showChangedLines } from './changed-lines.ts';
 import { findAgain, followFindKeys, moveCursorTo, runFind } from './find-lines.ts';
 import {
   columnsTemplate,
@@ -63,6 +65,7 @@ const section = mountView(view, {
       <div class="progress-field"><progress id="reconciliationProgress" max="1" value="0" aria-label="Ticked lines"></progress>
         <span id="reconciliationCount"></span><span class="roomy">Book balance <span id="bookBalance"></span></span></div>
     </div>
+    <div class="message message-warning hidden" id="changedLines" role="status"></div>
     <div class="toolbar filters transaction-stats" role="search">
       <label class="search-field recon-find">${icon('search')}<span class="visually-hidden">Find an amount or a name</span>
         <input type="search" class="form-input" id="reconFind" placeholder="Find amount or name…  ( / )" autocomplete="off"
@@ -97,7 +100,7 @@ section.addEventListener('dblclick', ({ target }) => {
 
 registerView(view, { onShow: open, onLeave: detachReconciliationKeyboard });
 onTicked(followTicks);
-onJournalChanged(whileShown(view, () => loadUnreconciledTransactions()));
+onJournalChanged(whileShown(view, () => Promise.all([loadUnreconciledTransactions(), showChanges()])));
 
 export const showReconciliationWorkspace = (): Promise<void> => showContent(view);
 
@@ -119,9 +122,12 @@ async function open(_: unknown, place?: Place): Promise<void> {
   // Until the lines are there, nobody knows whether they meet the statement.
   (document.getElementById('completeReconciliation') as HTMLButtonElement).disabled = true;
   attachReconciliationKeyboard();
+  void showChanges().catch(showFailure);
   await loadUnreconciledTransactions();
   await autoMatchStatementTransactions();
 }
+
+const showChanges = () => showChangedLines(document.getElementById('changedLines')!);
 
 /** Boxes and buttons have work of their own. */
 function lineAt(place: Element): OpenLine | undefined {

@@ -3,25 +3,25 @@ import { toCents } from '../../frame/common/money.ts';
 import type { OpenLine, StatementLine } from './sessions.ts';
 
 /**
- * Each line answers one line of the statement, ticked ones first: the charge that was typed with the statement must not tick
+ * Answers the journal line of each line of the statement, or null. Each line answers one of them, ticked ones first: the charge that was typed with the statement must not tick
  * a check over the same amount. Of equally near ones the first wins, which is the newest: the lines come as
  * the server sends them.
  */
-export function matchStatement(statement: readonly StatementLine[], lines: readonly OpenLine[]): OpenLine[] {
+export function matchStatement(statement: readonly StatementLine[], lines: readonly OpenLine[]): (OpenLine | null)[] {
   const free = Map.groupBy(lines, (line) => toCents(line.net_amount) ?? 0);
-  return statement.flatMap(({ amount, date }) => {
+  return statement.map(({ amount, date }) => {
     const cents = toCents(amount);
     const candidates = (cents !== null && free.get(cents)) || [];
     const [match] = candidates.toSorted(
       (left, right) =>
         (right.is_reconciled ?? 0) - (left.is_reconciled ?? 0) || daysBetween(date, left) - daysBetween(date, right),
     );
-    if (!match) return [];
+    if (!match) return null;
     free.set(
       cents!,
       candidates.filter((line) => line !== match),
     );
-    return [match];
+    return match;
   });
 }
 

@@ -38,6 +38,15 @@ export interface OpenLine {
   payee_name: string | null;
 }
 
+/** What has become different since a statement proved it. */
+export interface ChangedLines {
+  statement_date: string;
+  /** Debits less credits that are there now and were not then. */
+  amount: string;
+  /** Of entries that were changed since, the latest first. Nothing is left of those that were deleted. */
+  lines: OpenLine[];
+}
+
 export interface SessionRow {
   id: number;
   company_id: number;

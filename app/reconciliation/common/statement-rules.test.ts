@@ -18,7 +18,7 @@ test('each line of a statement ticks the nearest equal one that is left', () => 
     line(1, '2027-01-01', 100.01),
     line(0, '2027-01-03', 100),
   ];
-  const cases: [statement: [date: string | null, amount: number][], ids: number[]][] = [
+  const cases: [statement: [date: string | null, amount: number][], ids: (number | null)[]][] = [
     [[['2027-01-19', -45]], [6]],
     [
       [
@@ -26,11 +26,11 @@ test('each line of a statement ticks the nearest equal one that is left', () => 
         ['2027-01-02', -45],
         ['2027-01-03', -45],
       ],
-      [6, 3],
+      [6, 3, null],
     ],
     [[['2027-01-10', 30]], [5]],
     [[[null, -45]], [6]],
-    [[['2027-01-03', 45]], []],
+    [[['2027-01-03', 45]], [null]],
     [[['2027-01-03', 100]], [2]],
     [[['2027-01-02', 100.006]], [1]],
     [
@@ -40,12 +40,12 @@ test('each line of a statement ticks the nearest equal one that is left', () => 
       ],
       [2, 0],
     ],
-    [[['2027-01-02', Number.NaN]], []],
+    [[['2027-01-02', Number.NaN]], [null]],
   ];
   for (const [statement, ids] of cases) {
     const shown = statement.map(([date, amount]) => ({ date, amount, description: '', memo: '' }));
     assert.deepEqual(
-      matchStatement(shown, lines).map(({ id }) => id),
+      matchStatement(shown, lines).map((match) => match?.id ?? null),
       ids,
       JSON.stringify(statement),
     );

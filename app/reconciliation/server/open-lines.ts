@@ -41,7 +41,7 @@ export async function listStatementAccounts(companyId: number): Promise<Statemen
 }
 
 /** What people know a `line` of an `entry` by. */
-const lineColumnsSql = (journal: JournalView) => `
+export const lineColumnsSql = (journal: JournalView) => `
   line.id, line.transaction_id, line.debit, line.credit, line.debit - line.credit AS net_amount, line.is_reconciled,
   line.reconciled_date, line.reconciliation_batch_id, line.memo AS entry_memo, line.transaction_date,
   entry.transaction_type, entry.reference_number AS reference, entry.description,

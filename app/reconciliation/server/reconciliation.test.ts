@@ -89,6 +89,30 @@ test('two statements are proved, and taken back from the newest to the first', a
   assert.deepEqual(states(await linesOf(session, Checking)), [[100, 1]]);
   assert.deepEqual((await complete(second)).body.isBalanced, false);
 
+  // What the first statement has proved is changed after the second one.
+  const changes = async () => {
+    const { body } = await session.get(`/api/bank-accounts/${Checking}/changed-lines`);
+    return body.lines ? [body.statement_date, body.amount, body.lines.map((line: OpenLine) => line.id)] : null;
+  };
+  assert.equal(await changes(), null);
+  const spent = january[0]!;
+  const change = async (amount: number) => {
+    const path = `/api/transactions/${spent.transaction_id}`;
+    const { entries } = (await session.get(path)).body;
+    const changed = entries.map((line: any) => ({
+      id: line.id,
+      accountId: line.account_id,
+      debitAmount: Number(line.debit) && amount,
+      creditAmount: Number(line.credit) && amount,
+    }));
+    const answer = await session.put(path, { transactionDate: spent.transaction_date, entries: changed });
+    assert.equal(answer.status, 200, answer.body.error);
+  };
+  await change(41.4);
+  assert.deepEqual(await changes(), ['2027-02-28', '-1.00', [spent.id]]);
+  await change(40.4);
+  assert.equal(await changes(), null);
+
   const { body: history } = await session.get('/api/reconciliation-history');
   assert.deepEqual(
     history.map((row: any) => [

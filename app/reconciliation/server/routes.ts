@@ -6,6 +6,7 @@ import { type CompanyCall, pathId, type Route, readId } from '../../frame/server
 import { journalTransaction } from '../../ledger/server/journal/balances.ts';
 import { journalFor } from '../../ledger/server/journal/journal-view.ts';
 import { postAdjustment } from './adjustments.ts';
+import { findChangedLines } from './changed-lines.ts';
 import {
   listSessions,
   readAccountHistory,
@@ -44,6 +45,11 @@ export const routes: Route[] = [
         accountId(call),
         call.query.includeReconciled === 'true',
       ),
+  },
+  {
+    method: 'GET',
+    path: '/api/bank-accounts/:accountId/changed-lines',
+    handle: (call) => findChangedLines(call.companyId, journalFor(call.userRole), accountId(call)),
   },
   {
     method: 'POST',

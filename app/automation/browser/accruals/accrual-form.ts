@@ -42,7 +42,8 @@ const modal = mountModal({
       <label class="field"><span>First period</span><input class="form-input" type="date" id="accrualStartDate" required></label>
       <label class="field"><span>End date</span><input class="form-input" type="date" id="accrualEndDate"></label>
     </div>
-    <label class="field"><span>Description</span><textarea class="form-textarea" id="accrualDescription" rows="2"></textarea></label>`,
+    <label class="field"><span>Description</span><textarea class="form-textarea" id="accrualDescription" rows="2"></textarea></label>
+    <label class="checkbox"><input type="checkbox" id="accrualAutoPost" checked> Post each period by itself, on its own day</label>`,
   saveText: 'Create schedule',
   onOpen: fill,
   save,
@@ -102,6 +103,7 @@ async function save(request_key: string): Promise<boolean> {
     start_date: field('accrualStartDate').value,
     end_date: field('accrualEndDate').value || null,
     description: field('accrualDescription').value.trim() || null,
+    auto_post: field('accrualAutoPost').checked,
     request_key,
   });
   showNotice('Accrual schedule created successfully', 'success');

@@ -59,7 +59,7 @@ export async function loadAccrualSchedules(): Promise<void> {
   await area.show(loadAccrualSchedules, 'Error loading schedules: ', async () => {
     const { schedules } = await request<{ schedules: ListedAccrual[] }>('GET', path);
     if (schedules.length === 0) return noSchedules();
-    return html`<div class="card-grid accrual-cards">${schedules.map(scheduleCard)}</div>`;
+    return html`<div class="stack">${schedules.map(scheduleCard)}</div>`;
   });
 }
 
@@ -71,26 +71,31 @@ function noSchedules(): TemplateResult {
 
 function scheduleCard(schedule: ListedAccrual): TemplateResult {
   const { id, schedule_name: name, is_active: isActive, periods_posted: posted, periods_total: total } = schedule;
-  const texts = typeTexts[schedule.schedule_type];
+  const { label } = typeTexts[schedule.schedule_type];
   const isDone = posted >= total;
   const isDue = isActive && !isDone && schedule.next_accrual_date <= todayLocal();
   const next = isDone ? 'All posted' : isActive ? formatDateDisplay(schedule.next_accrual_date) : 'Paused';
-  return html`<section class="card stack" aria-label=${name}>
-    <div><h2 class="card-title">${name}</h2><span class="badge ${texts.badge}">${texts.label}</span></div>
+  const accounts = [
+    accountName(schedule.source_account_number, schedule.source_account_name),
+    accountName(schedule.target_account_number, schedule.target_account_name),
+  ];
+  const follow = ({ currentTarget }: Event) => toggleAutoPost(id, (currentTarget as HTMLInputElement).checked);
+  return html`<section class="card accrual-card" aria-label=${name}>
+    <div class="accrual-name"><h2 class="card-title">${name}</h2>
+      <p class="text-muted">${label} · ${accounts.join(' → ')}</p>
+      ${schedule.last_failure ? html`<p class="text-danger">${schedule.last_failure}</p>` : nothing}</div>
     <dl class="facts">
-      <div><dt>From</dt><dd>${accountName(schedule.source_account_number, schedule.source_account_name)}</dd></div>
-      <div><dt>To</dt><dd>${accountName(schedule.target_account_number, schedule.target_account_name)}</dd></div>
-      <div><dt>Total</dt><dd>${formatCurrency(schedule.total_amount)}</dd></div>
       <div><dt>${frequencyNames[schedule.frequency]}</dt><dd>${formatCurrency(schedule.per_period_amount)}</dd></div>
       <div><dt>Posted</dt><dd>${posted} of ${total}</dd></div>
       <div><dt>Left</dt><dd>${formatCurrency(schedule.remaining_amount)}</dd></div>
       <div><dt>Next</dt><dd>${next}</dd></div>
     </dl>
     <div class="toolbar">
+      <label class="checkbox writes" title="Each period is posted on its own day">
+        <input type="checkbox" class="switch" .checked=${schedule.auto_post} @change=${follow}> By itself</label>
       <button type="button" class="btn btn-small writes" ?disabled=${!isDue} @click=${byFirstClick(() => postSingleAccrual(id))}>Post</button>
       <button type="button" class="btn btn-small writes" @click=${() => toggleAccrualActive(id, !isActive)}>${isActive ? 'Pause' : 'Resume'}</button>
       <button type="button" class="btn btn-small" @click=${() => viewAccrualHistory(id, name)}>History</button>
-      <span class="spacer"></span>
       <button type="button" class="row-button delete writes" title="Delete" aria-label="Delete ${name}"
         @click=${() => deleteAccrualSchedule(id)}>${icon('delete')}</button>
     </div>
@@ -104,7 +109,7 @@ async function loadAccrualPending(): Promise<void> {
     const preview = await request<AccrualPreview>('GET', `${path}/preview?asOfDate=${todayLocal()}`);
     if (preview.pendingCount === 0)
       return html`<div class="empty-state">${icon('complete')}<strong>Nothing is due</strong>
-        <p>Periods stand here from their date on, until you post them.</p></div>`;
+        <p>Periods stand here from their date on, until they are posted.</p></div>`;
     return pendingTable(preview);
   });
 }
@@ -127,8 +132,8 @@ async function loadAccrualGuide(): Promise<void> {
   await area.show(
     loadAccrualGuide,
     '',
-    async () => html`<p>An accrual schedule puts one amount into the months that it belongs to. When a period is due, you post it here: an
-        entry moves its share from one account to the other.</p>
+    async () => html`<p>An accrual schedule puts one amount into the months that it belongs to. When a period is due, an entry moves its
+        share from one account to the other, by itself or when you post it here.</p>
       ${accrualTypes.map((type) => {
         const { label, help, example } = typeTexts[type];
         return html`<section><h2 class="card-title">${label}</h2><p>${help}</p><p class="text-muted">${example}</p></section>`;
@@ -140,6 +145,11 @@ export async function toggleAccrualActive(id: number, isActive: boolean): Promis
   await request('PUT', `${path}/${id}`, { is_active: isActive });
   showNotice(isActive ? 'Schedule resumed' : 'Schedule paused', 'success');
   await loadAccrualSchedules();
+}
+
+async function toggleAutoPost(id: number, isOn: boolean): Promise<void> {
+  await request('PUT', `${path}/${id}`, { auto_post: isOn });
+  showNotice(isOn ? 'Periods are posted by themselves from now on' : 'Periods wait until you post them', 'success');
 }
 
 export async function deleteAccrualSchedule(id: number): Promise<void> {
@@ -199,7 +209,7 @@ function historyTable(history: readonly AccrualPosting[]): TemplateResult {
 async function reverse(id: number, name: string): Promise<void> {
   await askAndSend({
     title: 'Reverse latest',
-    message: `An entry of today takes the latest posting of "${name}" back. Its period is due again then; pause the schedule if it shouldn't be posted.`,
+    message: `An entry of today takes the latest posting of "${name}" back. Its period is due again then, and waits until you post it.`,
     confirmText: 'Reverse',
     method: 'POST',
     path: `${path}/${id}/reverse`,

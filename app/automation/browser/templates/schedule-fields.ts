@@ -4,7 +4,7 @@ import { type Content, draw, html, nothing } from '../../../frame/browser/draw.t
 import { field } from '../../../frame/browser/form.ts';
 import { formatDateDisplay, todayLocal } from '../../../frame/browser/local-dates.ts';
 import { addDays, isCalendarDate } from '../../../frame/common/dates.ts';
-import { upcomingDates } from '../../common/template-dates.ts';
+import { findLeftOutMonth, upcomingDates } from '../../common/template-dates.ts';
 import { frequencyNames, type TemplateBody } from '../../common/templates.ts';
 
 /** With `previewId` documents may be made some days before their date: the text of that id says when. */
@@ -90,8 +90,13 @@ export function showSchedule(prefix: string, previewId?: string): void {
 
 export function showUpcoming(prefix: string, upcoming: readonly string[]): void {
   const dates = upcoming.map((date) => formatDateDisplay(date));
-  draw(document.getElementById(`${prefix}Dates`)!, dates.length > 1 ? `Next dates: ${dates.join(', ')}` : '');
+  const leftOut = findLeftOutMonth(upcoming);
+  const why = leftOut ? `. ${monthName(leftOut.month)} has no day ${leftOut.day}, so it is left out.` : '';
+  draw(document.getElementById(`${prefix}Dates`)!, dates.length > 1 ? `Next dates: ${dates.join(', ')}${why}` : '');
 }
+
+const monthName = (month: string): string =>
+  new Date(`${month}-01`).toLocaleDateString('en-US', { month: 'long', timeZone: 'UTC' });
 
 export function daysInAdvance(prefix: string): number {
   const days = Number(field(`${prefix}DaysInAdvance`)?.value || 0);

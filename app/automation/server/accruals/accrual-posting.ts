@@ -4,19 +4,20 @@ import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { countOf } from '../../../frame/common/words.ts';
 import type { Author } from '../../../frame/server/audit.ts';
-import type { Transaction } from '../../../frame/server/database.ts';
+import { query, type Transaction } from '../../../frame/server/database.ts';
+import type { Job } from '../../../frame/server/jobs.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { holdRecord } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
-import { postOnce } from '../../../ledger/server/journal/balances.ts';
+import { journalTransaction, postOnce } from '../../../ledger/server/journal/balances.ts';
 import { postEntries, postEntry } from '../../../ledger/server/journal/journal.ts';
 import type { PostedEntry, Posting } from '../../../ledger/server/journal/posting.ts';
 import { holdEntries, linesOf } from '../../../ledger/server/journal/stored-entries.ts';
 import { readRole, submitForApproval } from '../../../ledger/server/transactions/entry-approval.ts';
 import { type AccrualSchedule, debitsTarget } from '../../common/accruals.ts';
 import { dayOfPeriod } from '../../common/periods.ts';
-import { holdDue } from '../due.ts';
+import { batchesOf, holdDue, inTurns, postUnasked } from '../due.ts';
 import { describePosting, isDueSql, isLiveSql, missingSchedule, passCountedPeriods } from './accruals.ts';
 
 const entryType = 'Adjusting Entry';
@@ -29,8 +30,8 @@ export interface PostedAccruals {
 }
 
 /**
- * Posts the next period of the schedules that `scheduleIds` names, or of all that are due. What can't be posted doesn't keep
- * the others back; where nothing could, the first refusal is the answer.
+ * Posts the next period of the schedules that `scheduleIds` names, or all periods that are due. What can't be posted doesn't
+ * keep the others back; where nothing could, the first refusal is the answer.
  */
 export async function postAccruals(author: Author, body: unknown): Promise<PostedAccruals> {
   const { companyId } = author;
@@ -38,32 +39,107 @@ export async function postAccruals(author: Author, body: unknown): Promise<Poste
   const named = Array.isArray(scheduleIds) ? scheduleIds.map(readId).filter((id) => id !== null) : null;
   await passCountedPeriods(companyId);
   return postOnce(companyId, body, async (client) => {
-    const isDue = isDueSql(todayLocal());
-    const ids = named ?? (await findDue(client, companyId, isDue));
-    const due = await holdDue<AccrualSchedule>(client, 'accrual_schedules', companyId, ids, isDue);
-    if (due.length === 0) {
+    const outcomes = await postPeriods(client, author, named ?? (await findDue(client, companyId)));
+    if (outcomes.length === 0) {
       if (named) throw await whyNotDue(client, companyId, named);
       return { message: 'Nothing is due', locked: false, reopenedYears: [] };
     }
-    const results = await postEntries(
-      client,
-      due.map((schedule) => postingOf(author, schedule)),
-    );
-    const refusals = results.filter((result) => result instanceof Refusal);
-    if (refusals.length === due.length) throw refusals[0]!;
-    await moveOn(client, due, results);
-    await submitToReviewers(client, companyId, due, results);
+    // One after the other, each schedule until it is refused or up to date.
+    for (let latest = outcomes; named === null && latest.length > 0; ) {
+      const moved = latest.filter(({ result }) => !(result instanceof Refusal));
+      latest = await postPeriods(
+        client,
+        author,
+        moved.map(({ schedule }) => schedule.id),
+      );
+      outcomes.push(...latest);
+    }
+    const refusals = outcomes.flatMap(({ result }) => (result instanceof Refusal ? result : []));
+    if (refusals.length === outcomes.length) throw refusals[0]!;
     return {
-      message: describe(due, results),
+      message: describe(outcomes),
       locked: refusals.some(isLockRefusal),
-      reopenedYears: results.flatMap((result) => (result instanceof Refusal ? [] : result.reopenedYears)),
+      reopenedYears: outcomes.flatMap(({ result }) => (result instanceof Refusal ? [] : result.reopenedYears)),
     };
   });
 }
 
-async function findDue(client: Transaction, companyId: number, isDue: string): Promise<number[]> {
+interface Outcome {
+  schedule: AccrualSchedule;
+  result: PostedEntry | Refusal;
+}
+
+/** One period of each schedule that is still due. */
+async function postPeriods(
+  client: Transaction,
+  author: Pick<Author, 'companyId' | 'userId'>,
+  ids: readonly number[],
+): Promise<Outcome[]> {
+  const { companyId } = author;
+  const due = await holdDue<AccrualSchedule>(client, 'accrual_schedules', companyId, ids, isDueSql(todayLocal()));
+  if (due.length === 0) return [];
+  const results = await postEntries(
+    client,
+    due.map((schedule) => postingOf(author, schedule)),
+  );
+  await moveOn(client, due, results);
+  await submitToReviewers(client, companyId, due, results);
+  return due.map((schedule, index) => ({ schedule, result: results[index]! }));
+}
+
+type OwnSchedule = Pick<AccrualSchedule, 'id' | 'created_by' | 'schedule_name'> & { company_id: number };
+
+/** Posts what is due of the schedules that go on by themselves, each period on its own day. What fails is tried again. */
+export async function postUnaskedAccruals(): Promise<void> {
+  const failedIds: number[] = [];
+  for (;;) {
+    const due = await findUnasked(failedIds);
+    if (due.length === 0) return;
+    await inTurns(batchesOf(due, schedulesInBatch), async (batch) => {
+      for (const { item, reason } of await postUnasked(batch, postNextPeriod)) {
+        failedIds.push(item.id);
+        console.log(`Accrual not posted: ${item.schedule_name}: ${reason}`);
+        await query('UPDATE accrual_schedules SET last_failure = $2 WHERE id = $1', [item.id, reason]);
+      }
+    });
+  }
+}
+
+const schedulesInBatch = 20;
+
+async function findUnasked(failedIds: readonly number[]): Promise<OwnSchedule[]> {
+  const read = async () => {
+    const { rows } = await query<OwnSchedule>(
+      `SELECT schedule.id, company_id, schedule.created_by, schedule_name
+       FROM accrual_schedules schedule JOIN companies company ON company.id = company_id
+       WHERE auto_post AND schedule.is_active AND company.is_active AND periods_posted < periods_total
+         AND next_accrual_date <= $1 AND schedule.id <> ALL ($2)
+       ORDER BY next_accrual_date, schedule.id`,
+      [todayLocal(), failedIds],
+    );
+    return rows;
+  };
+  for (const companyId of new Set((await read()).map((schedule) => schedule.company_id)))
+    await passCountedPeriods(companyId);
+  return read();
+}
+
+const postNextPeriod = ({ id, company_id: companyId, created_by: userId }: OwnSchedule): Promise<void> =>
+  journalTransaction(async (client) => {
+    const [outcome] = await postPeriods(client, { companyId, userId }, [id]);
+    if (outcome?.result instanceof Refusal) throw outcome.result;
+  });
+
+export const accrualJob: Job = {
+  name: 'Accrual schedules',
+  // Not only at night: many computers sleep then.
+  schedule: '15 * * * *',
+  run: postUnaskedAccruals,
+};
+
+async function findDue(client: Transaction, companyId: number): Promise<number[]> {
   const { rows } = await client.query<{ id: number }>(
-    `SELECT id FROM accrual_schedules WHERE company_id = $1 AND ${isDue}`,
+    `SELECT id FROM accrual_schedules WHERE company_id = $1 AND ${isDueSql(todayLocal())}`,
     [companyId],
   );
   return rows.map(({ id }) => id);
@@ -81,7 +157,7 @@ async function whyNotDue(client: Transaction, companyId: number, ids: readonly n
   return badRequest(schedule.is_active ? `"${name}" is not due before ${date}` : `"${name}" is paused`);
 }
 
-function postingOf({ companyId, userId }: Author, schedule: AccrualSchedule): Posting {
+function postingOf({ companyId, userId }: Pick<Author, 'companyId' | 'userId'>, schedule: AccrualSchedule): Posting {
   const { source_account_id: source, target_account_id: target, per_period_amount: amount } = schedule;
   const [debited, credited] = debitsTarget(schedule.schedule_type) ? [target, source] : [source, target];
   const memo = schedule.schedule_name;
@@ -117,7 +193,7 @@ async function moveOn(
        SELECT * FROM json_to_recordset($1) AS posted (schedule_id integer, transaction_id integer, next_date date)
      ), moved AS (
        UPDATE accrual_schedules
-       SET periods_posted = periods_posted + 1, next_accrual_date = next_date, updated_at = now()
+       SET periods_posted = periods_posted + 1, next_accrual_date = next_date, last_failure = NULL, updated_at = now()
        FROM posted WHERE id = schedule_id
      )
      INSERT INTO accrual_postings (company_id, accrual_schedule_id, period, transaction_id)
@@ -150,17 +226,15 @@ async function submitToReviewers(
 
 const isLockRefusal = (result: unknown) => result instanceof Refusal && result.status === 403;
 
-function describe(due: readonly AccrualSchedule[], results: readonly (PostedEntry | Refusal)[]): string {
-  const refused = due.flatMap(({ schedule_name: name }, index) => {
-    const result = results[index];
-    return result instanceof Refusal ? [`${name}: ${result.message}`] : [];
-  });
-  const count = due.length - refused.length;
-  const done = `${countOf(count, 'entry')} posted`;
+function describe(outcomes: readonly Outcome[]): string {
+  const refused = outcomes.flatMap(({ schedule: { schedule_name: name }, result }) =>
+    result instanceof Refusal ? `${name}: ${result.message}` : [],
+  );
+  const done = `${countOf(outcomes.length - refused.length, 'entry')} posted`;
   return refused.length === 0 ? done : `${done}. Not posted: ${refused.join(' ')}`;
 }
 
-/** Reverses the latest posting that still counts. Its period falls due again on its own date. */
+/** Reverses the latest posting that still counts. Its period falls due again on its own date, and waits for somebody. */
 export function reverseLatestPosting(author: Author, id: number, body: unknown): Promise<PostedEntry> {
   const { companyId, userId } = author;
   const given = fieldsOf(body).date;
@@ -197,7 +271,8 @@ export function reverseLatestPosting(author: Author, id: number, body: unknown):
     const periodsPosted = posting.period - 1;
     await client.query('UPDATE accrual_postings SET reversal_id = $2 WHERE id = $1', [posting.id, reversal.id]);
     await client.query(
-      `UPDATE accrual_schedules SET periods_posted = $2, next_accrual_date = $3, updated_at = now() WHERE id = $1`,
+      `UPDATE accrual_schedules SET periods_posted = $2, next_accrual_date = $3, auto_post = FALSE, updated_at = now()
+       WHERE id = $1`,
       [id, periodsPosted, dayOfPeriod(schedule.start_date, schedule.frequency, periodsPosted)],
     );
     return reversal;

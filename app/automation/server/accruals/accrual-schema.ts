@@ -25,6 +25,16 @@ export const accrualSchema: SchemaSection = {
       created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
       updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
     );
+    -- Before schedules went on by themselves, nobody had chosen what stood in auto_post.
+    DO $$ BEGIN
+      IF NOT EXISTS (
+        SELECT FROM information_schema.columns
+        WHERE table_schema = current_schema AND table_name = 'accrual_schedules' AND column_name = 'last_failure'
+      ) THEN
+        ALTER TABLE accrual_schedules ADD COLUMN last_failure TEXT; -- why the latest period is not posted yet
+        UPDATE accrual_schedules SET auto_post = FALSE;
+      END IF;
+    END $$;
     CREATE INDEX IF NOT EXISTS accrual_schedules_by_company ON accrual_schedules (company_id);
     CREATE INDEX IF NOT EXISTS accrual_schedules_by_source ON accrual_schedules (source_account_id);
     CREATE INDEX IF NOT EXISTS accrual_schedules_by_target ON accrual_schedules (target_account_id);
@@ -43,4 +53,5 @@ export const accrualSchema: SchemaSection = {
     CREATE INDEX IF NOT EXISTS accrual_postings_by_schedule ON accrual_postings (accrual_schedule_id, id);
     CREATE INDEX IF NOT EXISTS accrual_postings_by_entry ON accrual_postings (transaction_id);
     CREATE INDEX IF NOT EXISTS accrual_postings_by_reversal ON accrual_postings (reversal_id) WHERE reversal_id IS NOT NULL;`,
+  tables: { accrual_schedules: { inCopies: { auto_post: 'FALSE' } } },
 };

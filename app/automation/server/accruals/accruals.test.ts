@@ -3,7 +3,10 @@ import { test } from 'node:test';
 import { openBooks, readBalances } from '../../../../tools/testing/books.ts';
 import { checkReview } from '../../../../tools/testing/review.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
+import { addDays } from '../../../frame/common/dates.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import type { AccrualPosting, ListedAccrual } from '../../common/accruals.ts';
+import { accrualJob } from './accrual-posting.ts';
 
 const server = await startTestServer();
 
@@ -41,9 +44,10 @@ test('an amount is spread period by period, and the latest one taken back', asyn
   const { id, per_period_amount, frequency, auto_post } = await create();
   assert.deepEqual([per_period_amount, frequency, auto_post], ['333.33', 'monthly', true]);
   const { body: preview } = await books.get('/api/accrual-schedules/preview?asOfDate=2026-12-31');
-  assert.deepEqual([preview.pendingCount, preview.totalAmount, preview.entries[0].period], [1, 333.33, '1 of 3']);
+  assert.deepEqual([preview.pendingCount, preview.totalAmount, preview.entries[1].period], [3, 999.99, '2 of 3']);
 
-  for (let period = 1; period <= 3; period++) assert.equal((await post()).body.message, '1 entry posted');
+  assert.equal((await post({ scheduleIds: [id] })).body.message, '1 entry posted');
+  assert.equal((await post()).body.message, '2 entries posted');
   assert.equal((await post()).body.message, 'Nothing is due');
   assert.equal((await post({ scheduleIds: [id] })).body.error, 'All periods of "Insurance" are posted');
   assert.deepEqual(await readBalances(books.companyId), { Receivable: -999.99, Rent: 999.99 });
@@ -82,14 +86,13 @@ test('an amount is spread period by period, and the latest one taken back', asyn
 test('periods whose entries were voided fall due again with the one before them', async () => {
   const { books, create, schedules, post } = await openAccruals();
   const { id } = await create();
-  for (let period = 1; period <= 3; period++) await post();
+  await post();
   const path = `/api/accrual-schedules/${id}`;
   const { history } = (await books.get(`${path}/history`)).body;
   await books.post(`/api/transactions/${history.at(-1).id}/void`);
   assert.equal((await books.post(`${path}/reverse`, {})).status, 200);
   assert.equal((await schedules())[0]!.periods_posted, 1);
-  assert.equal((await post()).status, 200);
-  assert.equal((await post()).status, 200);
+  assert.equal((await post()).body.message, '2 entries posted');
   assert.deepEqual(await readBalances(books.companyId), { Receivable: -999.99, Rent: 999.99 });
   assert.equal((await schedules())[0]!.remaining_amount, '0.01');
 });
@@ -97,7 +100,7 @@ test('periods whose entries were voided fall due again with the one before them'
 test('a period counts again when the entry that took it back goes', async () => {
   const { books, create, schedules, post } = await openAccruals();
   const { id } = await create();
-  for (let period = 1; period <= 2; period++) await post();
+  for (let period = 1; period <= 2; period++) await post({ scheduleIds: [id] });
   const reversal = await books.post(`/api/accrual-schedules/${id}/reverse`, {});
   await books.post(`/api/transactions/${reversal.body.transaction_id}/void`);
   assert.equal((await post()).status, 200);
@@ -136,9 +139,32 @@ test('paused, early and locked periods are not posted', async () => {
   await create({ schedule_name: 'Open', start_date: '2026-02-01' });
   const { body } = await post();
   assert.equal(body.locked, true);
-  assert.match(body.message, /^1 entry posted\. Not posted: Locked: Cannot create/);
+  assert.match(body.message, /^3 entries posted\. Not posted: Locked: Cannot create/);
   const posted = (await schedules()).map((schedule) => [schedule.schedule_name, schedule.periods_posted]);
-  assert.deepEqual(Object.fromEntries(posted), { Locked: 0, Open: 1, Paused: 0, Early: 0 });
+  assert.deepEqual(Object.fromEntries(posted), { Locked: 0, Open: 3, Paused: 0, Early: 0 });
+});
+
+test('schedules go on by themselves, each period on its own day, until one is refused', async () => {
+  const { books, create, schedules, history } = await openAccruals();
+  const today = todayLocal();
+  const own = await create({ start_date: addDays(today, -40), periods: 2 });
+  await create({ schedule_name: 'By hand', auto_post: false });
+  const locked = await create({ schedule_name: 'Locked', start_date: '2020-01-31', periods: 1 });
+  await books.put('/api/settings/lock-date', { lock_date: '2020-12-31' });
+  await accrualJob.run();
+  await accrualJob.run();
+  const posted = (await schedules()).map((schedule) => [schedule.schedule_name, schedule.periods_posted]);
+  assert.deepEqual(Object.fromEntries(posted), { Insurance: 2, 'By hand': 0, Locked: 0 });
+  const days = (await history(own.id)).map((entry) => entry.transaction_date);
+  assert.equal(days[0], addDays(today, -40));
+  assert.match((await schedules()).find(({ id }) => id === locked.id)!.last_failure!, /lock date/);
+  const { insights } = (await books.get('/api/dashboard/ai-insights')).body;
+  assert.ok(insights.some((insight: any) => insight.title === 'Locked was not created'));
+
+  // What was taken back waits for somebody.
+  await books.post(`/api/accrual-schedules/${own.id}/reverse`, {});
+  await accrualJob.run();
+  assert.equal((await schedules()).find(({ id }) => id === own.id)!.periods_posted, 1);
 });
 
 test('what makes no schedule is refused', async () => {

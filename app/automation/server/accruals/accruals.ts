@@ -1,5 +1,5 @@
 // Amounts that are spread evenly over periods: insurance that was paid ahead, revenue that is earned later. A period is
-// posted when a user asks for it, as an ordinary entry.
+// posted as an ordinary entry, by itself or when a user asks for it.
 import { readCents, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, centsToNumber, shareCents, toCents } from '../../../frame/common/money.ts';
@@ -154,7 +154,7 @@ export async function changeSchedule(companyId: number, id: number, body: unknow
   const { rowCount } = await database.query(
     `UPDATE accrual_schedules
      SET schedule_name = COALESCE($3, schedule_name), description = NULLIF(COALESCE($4, description), ''),
-       auto_post = COALESCE($5, auto_post), is_active = COALESCE($6, is_active), updated_at = now()
+       auto_post = COALESCE($5, auto_post), is_active = COALESCE($6, is_active), last_failure = NULL, updated_at = now()
      WHERE id = $1 AND company_id = $2`,
     [id, companyId, readText(name), text, flag(autoPost), flag(isActive)],
   );
@@ -172,7 +172,7 @@ export async function deleteSchedule(companyId: number, id: number): Promise<voi
   if (rowCount === 0) throw notFound(missingSchedule);
 }
 
-/** The next period of each schedule that is due on that day, even where several are overdue. */
+/** All periods that are due on that day, by their dates. */
 export async function previewPostings(companyId: number, asOfDate: string): Promise<AccrualPreview> {
   await passCountedPeriods(companyId);
   const { rows } = await database.query<AccrualSchedule & { source_account: string; target_account: string }>(
@@ -183,21 +183,38 @@ export async function previewPostings(companyId: number, asOfDate: string): Prom
      ORDER BY next_accrual_date, schedule.id`,
     [companyId, asOfDate],
   );
-  const totalCents = rows.reduce((sum, schedule) => sum + toCents(schedule.per_period_amount)!, 0);
-  const entries = rows.map(
-    (schedule): DueAccrual => ({
-      schedule_id: schedule.id,
-      schedule_name: schedule.schedule_name,
-      schedule_type: schedule.schedule_type,
-      date: schedule.next_accrual_date,
-      amount: centsToNumber(toCents(schedule.per_period_amount)!),
-      source_account: schedule.source_account,
-      target_account: schedule.target_account,
-      period: `${schedule.periods_posted + 1} of ${schedule.periods_total}`,
-      description: describePosting(schedule),
-    }),
-  );
+  const entries = rows
+    .flatMap((schedule) => duePeriods(schedule, asOfDate).map((period) => dueAccrual({ ...schedule, ...period })))
+    .toSorted((one, other) => one.date.localeCompare(other.date));
+  const totalCents = entries.reduce((sum, { amount }) => sum + toCents(amount)!, 0);
   return { asOfDate, pendingCount: entries.length, totalAmount: centsToNumber(totalCents), entries };
+}
+
+function duePeriods(
+  { start_date, frequency, periods_posted, periods_total, next_accrual_date }: AccrualSchedule,
+  asOfDate: string,
+) {
+  const periods = [];
+  for (let posted = periods_posted, date = next_accrual_date; posted < periods_total && date <= asOfDate; ) {
+    periods.push({ periods_posted: posted, next_accrual_date: date });
+    posted += 1;
+    date = dayOfPeriod(start_date, frequency, posted);
+  }
+  return periods;
+}
+
+function dueAccrual(schedule: AccrualSchedule & { source_account: string; target_account: string }): DueAccrual {
+  return {
+    schedule_id: schedule.id,
+    schedule_name: schedule.schedule_name,
+    schedule_type: schedule.schedule_type,
+    date: schedule.next_accrual_date,
+    amount: centsToNumber(toCents(schedule.per_period_amount)!),
+    source_account: schedule.source_account,
+    target_account: schedule.target_account,
+    period: `${schedule.periods_posted + 1} of ${schedule.periods_total}`,
+    description: describePosting(schedule),
+  };
 }
 
 export function describePosting(schedule: AccrualSchedule): string {

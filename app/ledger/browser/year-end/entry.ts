@@ -30,6 +30,10 @@ export const entry: AreaEntry = {
       'saveFinancialLockDate',
     ),
   ],
+  // A closing is known by its year there, and taken back.
+  owners: {
+    'year closing': async () => (await import('../../../frame/browser/view.ts')).showContent('settings', 'year-end'),
+  },
   settings: [
     {
       section: 'year-end',

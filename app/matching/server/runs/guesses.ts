@@ -44,8 +44,8 @@ export async function guessLines(companyId: number, lineIds?: readonly number[])
   // Each account has a sync of its own: what one half of a transfer seemed to pay is forgotten when the other one comes.
   const lines = waiting.filter((line) => !line.is_linked || transfers.has(line));
   const asked = lineIds && new Set(lineIds);
-  const isAsked = (line: OpenLine) =>
-    !asked || asked.has(line.id) || (line.is_linked && asked.has(transfers.get(line)!.id));
+  // So does one half that nobody could tell for what it was.
+  const isAsked = (line: OpenLine) => !asked || [line, transfers.get(line)].some((each) => each && asked.has(each.id));
   const linked = new Set<OpenLine>();
   for (const type of ['invoice', 'bill'] as const) {
     const paying = lines.filter((line) => isAsked(line) && (type === 'invoice' ? line.cents > 0 : line.cents < 0));

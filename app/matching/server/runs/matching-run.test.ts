@@ -71,6 +71,11 @@ test('a transfer is found although one half came first and seemed to pay an invo
   const [incoming, outgoing] = [await find('INCOMING'), await find('OUTGOING')];
   assert.deepEqual([incoming.assigned_account_id, incoming.linked_documents], [accounts.Checking, null]);
   assert.equal(outgoing.assigned_account_id, accounts.Savings);
+
+  await arrive('Checking', -45, 'MOVED OUT');
+  assert.equal((await find('MOVED OUT')).match_stage, 'needs_review');
+  await arrive('Savings', 45, 'MOVED IN');
+  assert.equal((await find('MOVED OUT')).assigned_account_id, accounts.Savings);
 });
 
 test('the lines of a statement have found their invoices before anybody looks at them', async () => {
