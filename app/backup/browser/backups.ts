@@ -96,7 +96,7 @@ function displayBackups(backups: readonly ListedBackup[]): void {
           <p>The first one is made tonight. “Back up now” makes one at once.</p>
           <p>To restore one of another computer, copy it into the folder above.</p></div>`
       : html`<div class="table-wrap"><table class="table">
-          <thead><tr><th>Made</th><th class="spare">File</th><th class="amount roomy">Companies</th>
+          <thead><tr><th>Made</th><th>File</th><th class="amount roomy">Companies</th>
             <th class="amount roomy">Users</th><th class="amount">Size</th><th><span class="visually-hidden">Actions</span></th></tr></thead>
           <tbody>${backups.map(backupRow)}</tbody></table></div>`,
   );
@@ -107,7 +107,7 @@ function backupRow(backup: ListedBackup): TemplateResult {
   const made = formatMoment(created);
   return html`<tr>
     <td>${made}${isEncrypted(backup) ? html` <span class="badge">With password</span>` : nothing}</td>
-    <td class="clip spare" title=${filename}>${filename}</td>
+    <td class="clip" title=${filename}>${filename}</td>
     <td class="amount roomy">${metadata?.company_count ?? '–'}</td><td class="amount roomy">${metadata?.user_count ?? '–'}</td>
     <td class="amount">${size} MB</td>
     <td><div class="toolbar row-tools">

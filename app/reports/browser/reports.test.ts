@@ -298,6 +298,11 @@ test('trends stand side by side and are told in words', async () => {
     await page.locator('.trend-period-end').nth(index).fill(end);
   }
   await page.getByRole('button', { name: 'Add period' }).click();
+  await page.locator('.trend-period-start').last().fill('2026-04-01');
+  await page.locator('.trend-period-end').last().fill('2026-06-30');
+  assert.equal(await page.locator('.trend-period-label').last().inputValue(), 'Q2 2026');
+  assert.equal(await page.locator('.trend-period-label').first().inputValue(), 'Before');
+  await page.getByRole('button', { name: 'Remove Period 3' }).click();
   await screenshot('trends-setup');
   await page.setViewportSize({ width: 390, height: 800 });
   await screenshot('trends-phone');

@@ -8,6 +8,7 @@ import { showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
 import { accountTypes } from '../../frame/common/account-types.ts';
+import { cmpPeriodLabel } from '../common/comparison-periods.ts';
 import { generateTrendInsights, type TrendFinding, type TrendPeriod, trendTable } from '../common/trends.ts';
 import type { ReadReport, ReportSetup } from './kinds/report-kind.ts';
 
@@ -54,7 +55,8 @@ function usualPeriods(): PeriodChoice[] {
   // The last day of February isn't in every year.
   const day = today.slice(4) === '-02-29' ? '-02-28' : today.slice(4);
   return [year - 2, year - 1, year].map((each) => {
-    return { label: String(each), startDate: `${each}-01-01`, endDate: each === year ? today : `${each}${day}` };
+    const [startDate, endDate] = [`${each}-01-01`, each === year ? today : `${each}${day}`];
+    return { label: cmpPeriodLabel(startDate, endDate), startDate, endDate };
   });
 }
 
@@ -87,6 +89,21 @@ export function addTrendPeriod({ label, startDate = '', endDate = '' }: Partial<
       <button type="button" class="row-button" title="Remove" aria-label="Remove ${name}" @click=${() => row.remove()}>${icon('close')}</button>`,
   );
   field('trendPeriodsList').append(row);
+  followDates(row);
+}
+
+/** A name that nobody has typed says which days the period has. */
+function followDates(row: HTMLElement): void {
+  const [label, start, end] = ['label', 'start', 'end'].map(
+    (name) => row.querySelector<HTMLInputElement>(`.trend-period-${name}`)!,
+  ) as [HTMLInputElement, HTMLInputElement, HTMLInputElement];
+  let given = label.value;
+  for (const date of [start, end])
+    date.addEventListener('change', () => {
+      if (label.value !== given || !start.value || !end.value) return;
+      given = cmpPeriodLabel(start.value, end.value);
+      label.value = given;
+    });
 }
 
 /** Takes over the periods that have both dates; false when there are too few to compare. */

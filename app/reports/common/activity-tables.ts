@@ -1,6 +1,6 @@
 // What happened with one account, with taxes, payments, stock and estimates, as tables for every way in
 // which they leave the system.
-import { centsToNumber, toCents } from '../../frame/common/money.ts';
+import { centsToNumber, formatMoney, toCents } from '../../frame/common/money.ts';
 import type { WaitingPayment } from '../../receivables/common/deposits.ts';
 import type { LedgerLine } from './ledgers.ts';
 import { agingBuckets } from './open-documents.ts';
@@ -42,6 +42,8 @@ export interface SalesTax {
   to_date: string;
   rows: (TaxFigures & { account_id: number; account_name: string; component: string })[];
   total: TaxFigures;
+  /** Before tax. */
+  sales: { taxable: number; exempt: number };
 }
 
 interface TaxFigures {
@@ -51,10 +53,17 @@ interface TaxFigures {
   owed: number;
 }
 
-export function salesTaxTable({ from_date, to_date, rows, total }: SalesTax, context: TableContext): ReportTable {
+export function salesTaxTable(
+  { from_date, to_date, rows, total, sales }: SalesTax,
+  context: TableContext,
+): ReportTable {
   const figures = ({ collected, taken_back, claimed, owed }: TaxFigures) => [collected, taken_back, claimed, owed];
   return {
     ...headOf('Sales Tax Report', describePeriod(from_date, to_date), context),
+    figures: [
+      { title: 'Taxable sales', text: formatMoney(toCents(sales.taxable)!) },
+      { title: 'Exempt sales', text: formatMoney(toCents(sales.exempt)!) },
+    ],
     labelTitle: 'Tax',
     columns: [
       ...columnsOf('text', 'Account'),

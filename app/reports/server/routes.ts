@@ -25,6 +25,7 @@ import {
   salesByCustomerHandler,
   vendorTransactionsHandler,
 } from './lists/record-reports.ts';
+import { salesTaxHandler } from './lists/sales-tax.ts';
 import { balanceSheetHandler } from './statements/balance-sheet.ts';
 import { balanceByLocationHandler, incomeByClassHandler, incomeByLocationHandler } from './statements/by-tag.ts';
 import { cashFlowHandler } from './statements/cash-flow.ts';
@@ -61,6 +62,7 @@ const reports = registerReports({
   'stock-status': stockStatusHandler,
   'inventory-activity': inventoryActivityHandler,
   'progress-invoicing': progressInvoicingHandler,
+  'sales-tax': salesTaxHandler,
 });
 
 const postedReports = registerReports(

@@ -3,6 +3,8 @@
 // IRS Publication 1179 asks substitutes to carry these texts.
 
 export const necForm = {
+  /** The latest year for which this revision was compared with the official form. */
+  newestYear: 2025,
   revision: 'Rev. April 2025',
   ombNumber: 'OMB No. 1545-0116',
   address: 'www.irs.gov/Form1099NEC',

@@ -3,7 +3,6 @@ import { database, transaction } from '../../frame/server/database.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../frame/server/routes.ts';
 import { seedCanadianTaxCodes } from './canadian-codes.ts';
-import { readSalesTaxReport } from './sales-tax-report.ts';
 import { createTaxCode, deactivateTaxCode, readTaxCodes, setDefaultTaxCode, updateTaxCode } from './tax-codes.ts';
 import { priceTaxOfPurchase } from './tax-split.ts';
 
@@ -69,11 +68,5 @@ export const routes: Route[] = [
     failure: 'Failed to resolve purchase tax',
     handle: (call) =>
       transaction((client) => priceTaxOfPurchase(client, call.companyId, wholeId(call), call.body.base)),
-  },
-  {
-    method: 'GET',
-    path: '/api/reports/sales-tax',
-    failure: 'Failed to load the sales tax report',
-    handle: ({ companyId, query }) => readSalesTaxReport(database, companyId, query),
   },
 ];

@@ -200,3 +200,19 @@ test('loans and estimates are summed up', async () => {
   const progress = await runReport(companyId, 'progress-invoicing');
   assert.deepEqual([progress.estimates[0].remaining, progress.estimates[0].pct_invoiced], [1000, '0.0']);
 });
+
+test('the sales tax report says what was sold with tax and without', async () => {
+  const shop = await owner.createCompany('Shop');
+  const buyer = (await done(shop.post('/api/customers', { customer_name: 'Inn' }))).id;
+  const sell = (fields: object) =>
+    done(shop.post('/api/invoices', { customer_id: buyer, invoice_date: '2026-02-03', status: 'sent', ...fields }));
+  const items = [{ unit_price: 100 }, { unit_price: 40, tax_rate: 0 }, { line_type: 'subtotal', description: 'All' }];
+  await sell({ tax_rate: 5, items });
+  await sell({ tax_rate: 5, items: [{ unit_price: 8 }], currency: 'EUR', exchange_rate: 0.8 });
+  await sell({ tax_rate: 5, items, status: 'draft' });
+  await sell({ tax_rate: 5, items, invoice_date: '2026-04-01' });
+  const credit = { credit_amount: 15, credit_date: '2026-03-31', reason: 'Returned' };
+  await done(shop.post(`/api/customers/${buyer}/credits`, credit));
+  const { body } = await shop.get('/api/reports/sales-tax?from_date=2026-01-01&to_date=2026-03-31');
+  assert.deepEqual([body.sales, body.total.collected], [{ taxable: 110, exempt: 25 }, 5.5]);
+});

@@ -48,8 +48,12 @@ test('one form for a contractor under two names, over the checks alone, filed wi
   await notice('Linked — their payments now total onto one 1099');
   await row.getByText('2,734.50').waitFor();
   await row.getByLabel('Ann Lee gets a 1099').check();
+  await notice('Vendor 1099 info saved');
+  await row.getByLabel('Taxpayer number of Ann Lee').fill('123-45-678');
+  await page.keyboard.press('Enter');
+  await notice('A taxpayer number has nine digits');
   await row.getByLabel('Taxpayer number of Ann Lee').fill('123-45-6789');
-  await row.getByRole('button', { name: 'Save Ann Lee' }).click();
+  await page.keyboard.press('Enter');
   await notice('Vendor 1099 info saved');
 
   await tab('Payer Settings');

@@ -2,16 +2,20 @@
 import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { saveFile } from '../../../frame/browser/downloads.ts';
-import { type Content, draw, html } from '../../../frame/browser/draw.ts';
+import { type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { RecordList } from '../../../frame/browser/record-list.ts';
 import { request, requestFile } from '../../../frame/browser/request.ts';
 import type { Form1099 } from '../../common/contractors.ts';
+import { necForm } from '../../common/nec-form.ts';
 import { formStatus } from './form-status.ts';
 import { center, complain, refusalIn } from './tax-year.ts';
 
 let list: RecordList<Form1099> | null = null;
+
+const revisionNote = (year: number) =>
+  `Copies B and C are those of the form's ${necForm.revision}: the one for ${year} isn't known here yet. Compare them with the official form before you send them.`;
 
 const readForms = async () =>
   (await request<{ forms: Form1099[] }>('GET', `/api/1099/forms?taxYear=${center.taxYear}`)).forms;
@@ -23,6 +27,7 @@ export async function showForms(place: HTMLElement): Promise<void> {
       <button type="button" class="btn btn-quiet" @click=${refreshAllIrsStatus}>${icon('repeat')}Refresh IRS status</button>
       <span class="toolbar transmissions"></span>
       <button type="button" class="btn btn-primary writes" @click=${submitAllToTaxBandits}>${icon('upload')}Submit all</button></div>
+      ${center.taxYear > necForm.newestYear ? html`<p class="text-muted">${revisionNote(center.taxYear)}</p>` : nothing}
       <div></div>`,
   );
   list = new RecordList<Form1099>(place.lastElementChild as HTMLElement, {

@@ -34,8 +34,7 @@ export async function showVendorSetup(place: HTMLElement): Promise<void> {
     place,
     html`<div class="toolbar filters" role="search" @input=${searchSoon}>${searchField('vendors')}</div>
       <div class="table-wrap"><table class="table vendor-setup"><thead><tr><th>Vendor</th><th>1099</th><th>Number is</th>
-        <th>Taxpayer number</th><th>W-9</th><th>Same person as</th><th class="amount">Paid in ${center.taxYear}</th>
-        <th><span class="visually-hidden">Save</span></th></tr></thead><tbody></tbody></table></div>
+        <th>Taxpayer number</th><th>W-9</th><th>Same person as</th><th class="amount">Paid in ${center.taxYear}</th></tr></thead><tbody></tbody></table></div>
       <div class="table-foot"></div>`,
   );
   place.querySelector<HTMLInputElement>('[type="search"]')!.value = search;
@@ -69,7 +68,7 @@ async function readPage(): Promise<void> {
     body,
     vendors.length > 0
       ? vendors.map(vendorRow)
-      : html`<tr><td colspan="8" class="text-muted">${search ? 'No vendor matches.' : 'There are no vendors yet.'}</td></tr>`,
+      : html`<tr><td colspan="7" class="text-muted">${search ? 'No vendor matches.' : 'There are no vendors yet.'}</td></tr>`,
   );
   for (const vendor of vendors) offerVendors(vendor);
   const turn = (to: number) => {
@@ -84,16 +83,14 @@ const rowOf = (vendorId: number) => document.getElementById(`vendor1099-${vendor
 function vendorRow(vendor: ContractorRow): TemplateResult {
   const { id, vendor_name: name } = vendor;
   const isReadOnly = !mayWrite();
-  const save = (event: KeyboardEvent) => {
-    if (event.key === 'Enter') void saveVendor1099(id);
-  };
-  return html`<tr id="vendor1099-${id}"><td>${name}${suggestions(vendor)}</td>
+  const save = ({ target }: Event) => (target as Element).closest('.same-person') ?? saveVendor1099(id);
+  return html`<tr id="vendor1099-${id}" @change=${save}><td>${name}${suggestions(vendor)}</td>
     <td><input type="checkbox" name="is_1099_eligible" aria-label="${name} gets a 1099" ?checked=${vendor.is_1099_eligible} ?disabled=${isReadOnly}></td>
     <td><select class="form-select" name="tin_type" aria-label="Kind of number of ${name}" ?disabled=${isReadOnly}><option value=""></option>${tinTypes.map(
       (type) => html`<option ?selected=${type === vendor.tin_type}>${type}</option>`,
     )}</select></td>
     <td><input class="form-input tin-field" name="tin" aria-label="Taxpayer number of ${name}" autocomplete="off" maxlength="20"
-      value=${maskTin(vendor.tin)} ?disabled=${isReadOnly} @keydown=${save}></td>
+      value=${maskTin(vendor.tin)} ?disabled=${isReadOnly}></td>
     <td><input type="checkbox" name="w9_received" aria-label="W-9 of ${name} received" ?checked=${vendor.w9_received} ?disabled=${isReadOnly}>
       <input type="hidden" name="w9_received_date" value=${vendor.w9_received_date ?? ''}></td>
     <td><div class="same-person"><select aria-label="${name} is the same person as" ?disabled=${isReadOnly}
@@ -101,8 +98,7 @@ function vendorRow(vendor: ContractorRow): TemplateResult {
         vendor.same_person_as_id &&
         html`<option value=${vendor.same_person_as_id} selected>${vendor.same_person_as_name}</option>`
       }</select></div></td>
-    ${amountCell(vendor.total_paid)}
-    <td class="row-actions"><button type="button" class="btn btn-small writes" aria-label="Save ${name}" @click=${() => saveVendor1099(id)}>Save</button></td></tr>`;
+    ${amountCell(vendor.total_paid)}</tr>`;
 }
 
 function suggestions({ id, tin_shared_with: sharing, name_matches: alike }: ContractorRow): TemplateResult {
@@ -117,7 +113,15 @@ function offerVendors({ id }: ContractorRow): void {
   vendorPicker(select, { placeholder: 'Nobody else', waits: true, where: (vendor) => vendor.id !== id });
 }
 
-export async function saveVendor1099(vendorId: number): Promise<void> {
+let saving = Promise.resolve();
+
+/** Saves a row as it stands, after whatever of it is still on its way: nothing that was ticked is lost. */
+export function saveVendor1099(vendorId: number): Promise<void> {
+  saving = saving.then(() => saveRow(vendorId));
+  return saving;
+}
+
+async function saveRow(vendorId: number): Promise<void> {
   const fields = readForm(rowOf(vendorId)!);
   try {
     await request('PATCH', `/api/vendors/${vendorId}/1099`, {

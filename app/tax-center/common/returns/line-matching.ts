@@ -22,6 +22,7 @@ const firstMatch = <Result>(patterns: Patterns<Result>, name: string): Result | 
   patterns.find(([pattern]) => pattern.test(name))?.[1];
 
 const meals = /\bmeals?\b/i;
+const soldAssets = /\b(gain|loss)\b.*\b(sale|sold|disposal|disposition)\b/i;
 
 /** Only half of what such an account holds is deducted. Schedule C has a line for them, on which any account may stand. */
 export const holdsMeals = (accountName: string, { key, kind }: TaxLine, form: ReturnForm): boolean =>
@@ -30,6 +31,8 @@ export const holdsMeals = (accountName: string, { key, kind }: TaxLine, form: Re
 /** The first that fits counts, so what is special stands before what is general. */
 const expenseLines: Patterns<string | null> = [
   [/\b(federal|state|corporate|personal) income tax|\bincome tax(es)?\b/i, null],
+  [/\bhome office\b(?! supplies)|\bbusiness use of\b.*\bhome\b/i, 'line30'],
+  [/\bgas (and|&) electric|\belectric\w* (and|&) gas\b|\bnatural gas\b/i, 'line25'],
   [/\b(health|medical|dental|vision)\b|\bemployee benefits?\b|\bbenefits\b/i, 'line14'],
   [/\b(pension|retirement|401|profit[- ]sharing|superannuation)/i, 'line19'],
   [/\btax(es)?\b|\blicen[cs]e|\bpermits?\b/i, 'line23'],
@@ -59,12 +62,14 @@ const expenseLines: Patterns<string | null> = [
   ],
   [/\bsupplies\b|\bmaterials?\b|\bsmall tools\b/i, 'line22'],
   [
-    /\bdues\b|\btraining\b|\beducation\b|\bbad debts?\b|\bmiscellaneous\b|\bother expenses?\b|\bcharges?\b|\bfees\b/i,
+    /\bdues\b|\btraining\b|\beducation\b|\bfreight\b|\bshipping\b|\bdelivery\b|\bbad debts?\b|\bmiscellaneous\b|\bother expenses?\b|\bcharges?\b|\bfees\b/i,
     'line27a',
   ],
 ];
 
-const incomeLines: Patterns<string> = [
+const incomeLines: Patterns<string | null> = [
+  // It has a form of its own.
+  [soldAssets, null],
   [/\breturns?\b|\brefunds?\b|\ballowances?\b|\bdiscounts?( given)?$/i, 'line2'],
   [/\binterest\b|\bdividends?\b|\broyalt|\bgain\b|\bother income\b/i, 'line6'],
 ];
@@ -72,8 +77,10 @@ const incomeLines: Patterns<string> = [
 /** The line of Schedule C for an account of income or expenses. Null where neither type nor name tells. */
 export function matchScheduleCLine(accountType: string, accountName: string): string | null {
   if (accountType === 'Cost of Goods Sold') return 'line4';
-  if (incomeTypes.includes(accountType))
-    return firstMatch(incomeLines, accountName) ?? (accountType === 'Income' ? 'line1' : 'line6');
+  if (incomeTypes.includes(accountType)) {
+    const line = firstMatch(incomeLines, accountName);
+    return line === undefined ? (accountType === 'Income' ? 'line1' : 'line6') : line;
+  }
   return expenseTypes.includes(accountType) ? (firstMatch(expenseLines, accountName) ?? null) : null;
 }
 
@@ -91,18 +98,29 @@ const officers = /\b(officer|shareholder|director|executive)s?'?\b.*\b(compensat
 const [interest, dividends, rents, royalties] = [/\binterest\b/i, /\bdividend/i, /\brent(al|s)?\b/i, /\broyalt/i];
 const badDebts = /\bbad debts?\b/i;
 const charity = /\bcharit|\bdonations?\b|\bcontributions? (made|paid|expense)/i;
-const penalties = /\bpenalt|\bfines?\b|\bnon-?deductible\b/i;
+const [noncash, penalties] = [/\b(non-?cash|in-?kind)\b/i, /\bpenalt|\bfines?\b|\bnon-?deductible\b/i];
+const [stateTax, incomeTax] = [/\b(state|franchise)\b.*\btax(es)?\b/i, /\bincome tax(es)?\b/i];
+const taxExempt = /\btax-exempt\b|\bmunicipal\b/i;
+const soldInvestments =
+  /\b(capital|investments?|securities|stocks?|shares)\b.*\bgains?\b|\bgains?\b.*\b(investments?|securities|stocks?|shares)\b/i;
+const shortTerm = /\bshort[- ]term\b.*\bgains?\b/i;
 
 const crosswalks: Partial<Record<ReturnForm, Crosswalk>> = {
   f1120s: {
     income: [
+      [taxExempt, 'k16a'],
+      [shortTerm, 'k7'],
+      [soldInvestments, 'k8a'],
+      [soldAssets, 'line4'],
       [interest, 'k4'],
       [dividends, 'k5a'],
       [rents, 'k2'],
       [royalties, 'k6'],
     ],
     expenses: [
+      [stateTax, 'line12'],
       [officers, 'line7'],
+      [noncash, 'k12b'],
       [charity, 'k12a'],
       [penalties, 'k16c'],
       [badDebts, 'line10'],
@@ -129,12 +147,18 @@ const crosswalks: Partial<Record<ReturnForm, Crosswalk>> = {
   },
   f1120: {
     income: [
+      [taxExempt, 'm7'],
+      [soldInvestments, 'line8'],
+      [soldAssets, 'line9'],
       [interest, 'line5'],
       [dividends, 'line4'],
       [rents, 'line6'],
       [royalties, 'line7'],
     ],
     expenses: [
+      [stateTax, 'line17'],
+      [incomeTax, 'm2'],
+      [penalties, 'm5'],
       [officers, 'line12'],
       [charity, 'line19'],
       [badDebts, 'line15'],
@@ -161,13 +185,19 @@ const crosswalks: Partial<Record<ReturnForm, Crosswalk>> = {
   },
   f1065: {
     income: [
+      [taxExempt, 'k18a'],
+      [shortTerm, 'k8'],
+      [soldInvestments, 'k9a'],
+      [soldAssets, 'line6'],
       [interest, 'k5'],
       [dividends, 'k6a'],
       [rents, 'k2'],
       [royalties, 'k7'],
     ],
     expenses: [
+      [stateTax, 'line14'],
       [/\bguaranteed payments?\b/i, 'line10'],
+      [noncash, 'k13b'],
       [charity, 'k13a'],
       [penalties, 'k18c'],
       [badDebts, 'line12'],
@@ -193,6 +223,8 @@ const crosswalks: Partial<Record<ReturnForm, Crosswalk>> = {
   },
   f990: {
     income: [
+      [soldInvestments, 'viii7a'],
+      [soldAssets, 'viii7a'],
       [/\bmember(ship)? (dues|fees)\b/i, 'viii1b'],
       [/\bgovernment\b/i, 'viii1e'],
       [/\b(fundraising|special) events?\b/i, 'viii8a'],
@@ -201,16 +233,22 @@ const crosswalks: Partial<Record<ReturnForm, Crosswalk>> = {
       [/\bdividend|\binvestment/i, 'viii3'],
       [rents, 'viii6a'],
       [royalties, 'viii5'],
+      [/\btickets?\b/i, 'viii2'],
+      [/\bsales?\b|\bmerchandise\b|\bgoods\b|\b(gift|book|thrift) ?(shop|store)\b/i, 'viii10a'],
     ],
     expenses: [
       [/\b(fundraising|special) events?\b/i, 'viii8b'],
       [/\b(grants?|scholarships?|assistance)\b/i, 'ix1'],
+      [charity, 'ix1'],
       [officers, 'ix5'],
       [/\bpayroll tax/i, 'ix10'],
       [/\baccounting\b|\baudit\b|\bbookkeep/i, 'ix11c'],
       [/\blegal\b|\battorney/i, 'ix11b'],
       [/\bsoftware\b|\binformation technology\b|\binternet\b|\bwebsite\b/i, 'ix14'],
       [/\bconferences?\b|\bmeetings?\b/i, 'ix19'],
+      [/\b(tele)?phones?\b|\bmobile\b|\b(bank|merchant|card|processing)\b.*\b(fees?|charges?)\b/i, 'ix13'],
+      [penalties, 'ix24'],
+      [incomeTax, 'ix24'],
     ],
     lines: {
       line1: 'viii2',
@@ -229,6 +267,7 @@ const crosswalks: Partial<Record<ReturnForm, Crosswalk>> = {
       line17: 'ix11g',
       line18: 'ix13',
       line19: 'ix8',
+      line20a: 'ix13',
       line20b: 'ix16',
       line22: 'ix13',
       line24a: 'ix17',
@@ -239,16 +278,20 @@ const crosswalks: Partial<Record<ReturnForm, Crosswalk>> = {
   },
 };
 
-/** The same line on another return, or null where that has none. */
-export function carryLine(form: ReturnForm, scheduleCLine: string, accountName: string): string | null {
-  if (form === 'schedule_c') return scheduleCLine;
+/**
+ * The line of an account of income or expenses on any return, or null. Other returns ask for more than Schedule C, so their
+ * own names come first, also where that knows none.
+ */
+function resultLineOf(
+  form: ReturnForm,
+  { account_type: type, account_name: name }: MatchedAccount,
+  scheduleCLine: string | null,
+): string | null {
   const crosswalk = crosswalks[form];
-  if (!crosswalk) return null;
-  const isIncome = ['line1', 'line2', 'line6'].includes(scheduleCLine);
-  const line =
-    firstMatch(isIncome ? crosswalk.income : crosswalk.expenses, accountName) ??
-    crosswalk.lines[scheduleCLine] ??
-    (isIncome ? null : crosswalk.otherExpenses);
+  if (!crosswalk) return scheduleCLine;
+  const isIncome = incomeTypes.includes(type);
+  const usual = scheduleCLine && (crosswalk.lines[scheduleCLine] ?? (isIncome ? null : crosswalk.otherExpenses));
+  const line = firstMatch(isIncome ? crosswalk.income : crosswalk.expenses, name) ?? usual;
   return line && taxLineKey(form, line);
 }
 
@@ -387,7 +430,7 @@ export function suggestLines(
     if (lineOnReturn(account, form)) return [];
     const { id, account_name: name, account_type: type } = account;
     const key = isIncomeStatementType(type)
-      ? matched.has(id) && carryLine(form.key, matched.get(id)!, name)
+      ? resultLineOf(form.key, account, matched.get(id) ?? null)
       : balanceLineOf(form.key, type, name);
     const line = form.lines.find((each) => each.key === key);
     return line && suitsLine(type, line) ? [{ account_id: id, tax_line: line.key }] : [];

@@ -18,7 +18,7 @@ export interface OfficialSection {
   title: string;
   /** What stands before "line 4", where it isn't on the form's own first page. */
   place?: string;
-  /** Separate items belong to the owners: they are neither in the total income nor in the deductions. */
+  /** Separate items are in neither of the totals: they belong to the owners, or are not taxed and not deducted. */
   kind: 'income' | 'deductions' | 'separate' | 'assets' | 'liabilities' | 'equity';
   lines: OfficialLine[];
 }
@@ -134,9 +134,14 @@ export const officialForms: Record<ReturnForm, OfficialForm> = {
           ['k4', '4', 'Interest income'],
           ['k5a', '5a', 'Ordinary dividends'],
           ['k6', '6', 'Royalties'],
+          ['k7', '7', 'Net short-term capital gain (loss)'],
           ['k8a', '8a', 'Net long-term capital gain (loss)'],
+          ['k9', '9', 'Net section 1231 gain (loss)'],
+          ['k10', '10', 'Other income (loss)'],
           ['k11', '11', 'Section 179 deduction', 'less'],
-          ['k12a', '12a', 'Charitable contributions', 'less'],
+          ['k12a', '12a', 'Cash charitable contributions', 'less'],
+          ['k12b', { 2022: '12a', 2024: '12b' }, 'Noncash charitable contributions', 'less'],
+          ['k16a', '16a', 'Tax-exempt interest income'],
           ['k16c', '16c', 'Nondeductible expenses', 'less'],
         ],
       },
@@ -187,7 +192,7 @@ export const officialForms: Record<ReturnForm, OfficialForm> = {
   },
   f1120: {
     name: 'Form 1120',
-    nondeductibleMeals: null,
+    nondeductibleMeals: 'm5c',
     checks: {
       income: 'Total income',
       deductions: 'Total deductions',
@@ -229,6 +234,17 @@ export const officialForms: Record<ReturnForm, OfficialForm> = {
           ['line24', '24', 'Employee benefit programs'],
           ['line25', { 2023: '25' }, 'Energy efficient commercial buildings deduction'],
           ['line26', '26', 'Other deductions'],
+        ],
+      },
+      {
+        title: 'Schedule M-1: What the books have and the return leaves out',
+        place: 'Schedule M-1',
+        kind: 'separate',
+        lines: [
+          ['m2', '2', 'Federal income tax per books', 'less'],
+          ['m5c', '5c', 'Travel and entertainment that is not deducted', 'less'],
+          ['m5', '5', 'Other expenses that are not deducted', 'less'],
+          ['m7', '7', 'Income that is not taxed, such as tax-exempt interest'],
         ],
       },
       {
@@ -328,9 +344,14 @@ export const officialForms: Record<ReturnForm, OfficialForm> = {
           ['k5', '5', 'Interest income'],
           ['k6a', '6a', 'Ordinary dividends'],
           ['k7', '7', 'Royalties'],
+          ['k8', '8', 'Net short-term capital gain (loss)'],
           ['k9a', '9a', 'Net long-term capital gain (loss)'],
+          ['k10', '10', 'Net section 1231 gain (loss)'],
+          ['k11', '11', 'Other income (loss)'],
           ['k12', '12', 'Section 179 deduction', 'less'],
-          ['k13a', '13a', 'Charitable contributions', 'less'],
+          ['k13a', '13a', 'Cash contributions', 'less'],
+          ['k13b', { 2022: '13a', 2024: '13b' }, 'Noncash contributions', 'less'],
+          ['k18a', '18a', 'Tax-exempt interest income'],
           ['k18c', '18c', 'Nondeductible expenses', 'less'],
         ],
       },

@@ -97,6 +97,7 @@ test("a contractor's number is shown to nobody, wherever it was typed", async ()
   await books.put(`/api/vendors/${id}`, { vendor_name: 'Nora Tamm', tax_id: '***-**-6789' });
   await setUp(id, { tin: '***-**-6789', tin_type: 'SSN' });
   assert.equal(await stored(), before);
+  assert.equal((await setUp(id, { tin: '98-765432' })).body.error, 'A taxpayer number has nine digits');
   assert.equal((await setUp(id, { tin: '98-7654321' })).body.tin, '***-**-4321');
 
   await query("UPDATE vendors SET tax_id = '111-22-3333' WHERE id = $1", [id]);

@@ -4,6 +4,7 @@ import { type BodyColumns, readColumns, readDate, readText } from '../../../fram
 import { isEmptyField } from '../../../frame/common/field-rules.ts';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Runner, transaction } from '../../../frame/server/database.ts';
+import { isMask } from '../../../frame/server/identity-numbers.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { type Columns, updateRow } from '../../../frame/server/rows.ts';
 import { readSwitch } from '../../../frame/server/switches.ts';
@@ -104,7 +105,7 @@ export async function saveVendorDetails(companyId: number, id: number, fields: R
   });
   const columns: Columns = {
     ...readColumns(given, detailColumns),
-    ...taxNumberColumns(given.tin),
+    ...taxNumberColumns(readTin(given.tin)),
     ...Object.fromEntries(switches),
   };
   return transaction(async (client) => {
@@ -121,4 +122,11 @@ export async function saveVendorDetails(companyId: number, id: number, fields: R
 function readTinType(value: unknown): string {
   if (!tinTypes.includes(value as never)) throw badRequest(`tin_type must be one of ${tinTypes.join(', ')}`);
   return value as string;
+}
+
+/** The tax office has no others, and refuses a whole file over one. */
+function readTin(value: unknown): unknown {
+  if (value === undefined || isMask(value)) return value;
+  if (!/^\d{9}$/.test(String(value).replace(/[\s-]/g, ''))) throw badRequest('A taxpayer number has nine digits');
+  return value;
 }

@@ -7,7 +7,7 @@ import type { CompanySession } from '../../../../tools/testing/session.ts';
 import { query } from '../../../frame/server/database.ts';
 import { createTransaction } from '../../../ledger/server/journal/journal.ts';
 import { closeFiscalYear } from '../../../ledger/server/year-end/year-end.ts';
-import { type LineSuggestion, suggestLines } from '../../common/returns/line-matching.ts';
+import { type LineSuggestion, matchScheduleCLine, suggestLines } from '../../common/returns/line-matching.ts';
 import type { ReturnForm } from '../../common/returns/official-lines.ts';
 import { taxLineCatalogue } from '../../common/returns/tax-lines.ts';
 import type { ReturnWorksheet, TaxCategory, TaxTrialBalance } from '../../common/returns/tax-year.ts';
@@ -87,6 +87,36 @@ test('the default chart finds its place on every return', async () => {
   );
 });
 
+test('accounts go where each return asks for them, and nowhere where it does not', () => {
+  const forms = ['schedule_c', 'f1120s', 'f1120', 'f1065', 'f990'] as const;
+  const cases: [type: string, name: string, ...lines: (string | null)[]][] = [
+    ['Expense', 'Officer Compensation', null, 'line7', 'line12', null, 'ix5'],
+    ['Expense', 'Charitable Contributions', null, 'k12a', 'line19', 'k13a', 'ix1'],
+    ['Expense', 'Penalties and Fines', null, 'k16c', 'm5', 'k18c', 'ix24'],
+    ['Expense', 'Guaranteed Payments to Partners', null, null, null, 'line10', null],
+    ['Expense', 'Gas and Electric', 'line25', 'line20', 'line26', 'line21', 'ix16'],
+    ['Expense', 'Home Office', 'line30', 'line20', 'line26', 'line21', 'ix24'],
+    ['Expense', 'State Income Tax', null, 'line12', 'line17', 'line14', 'ix24'],
+    ['Expense', 'Federal Income Tax', null, null, 'm2', null, 'ix24'],
+    ['Expense', 'Freight and Shipping', 'line27a', 'line20', 'line26', 'line21', 'ix24'],
+    ['Expense', 'Telephone', 'line25', 'line20', 'line26', 'line21', 'ix13'],
+    ['Expense', 'Equipment Rental', 'line20a', 'line11', 'line16', 'line13', 'ix13'],
+    ['Expense', 'Bank Charges', 'line27a', 'line20', 'line26', 'line21', 'ix13'],
+    ['Other Income', 'Gain on Sale of Equipment', null, 'line4', 'line9', 'line6', 'viii7a'],
+    ['Income', 'Merchandise Sales', 'line1', 'line1a', 'line1a', 'line1a', 'viii10a'],
+  ];
+  for (const [account_type, account_name, ...lines] of cases) {
+    const account = { id: 1, account_type, account_name, tax_line: null };
+    const scheduleCLine = matchScheduleCLine(account_type, account_name);
+    const matches = scheduleCLine ? [{ account_id: 1, tax_line: scheduleCLine }] : [];
+    const found = forms.map((form) => {
+      const [suggestion] = suggestLines(taxLineCatalogue().FORMS[form], [account], matches);
+      return suggestion?.tax_line.split(':').at(-1) ?? null;
+    });
+    assert.deepEqual(found, lines, account_name);
+  }
+});
+
 test('the balance sheet of a return balances, whether or not anybody closes years', async () => {
   const { books, book, worksheet, trialBalance, ids } = await fileReturn('f1120s');
   await book('2024-02-01', 'Business Checking', "Owner's Equity", 10_000);
@@ -158,7 +188,7 @@ test('half of the meals is deducted, and the rest stands where the return asks f
   };
   assert.deepEqual(await linesOf('schedule_c'), [50.01, ['24b', 50.01, 'Meals (half)']]);
   assert.deepEqual(await linesOf('f1120s'), [50.01, ['20', 50.01, 'Meals (half)'], ['16c', 50, 'Meals (half)']]);
-  assert.deepEqual(await linesOf('f1120'), [50.01, ['26', 50.01, 'Meals (half)']]);
+  assert.deepEqual(await linesOf('f1120'), [50.01, ['26', 50.01, 'Meals (half)'], ['5c', 50, 'Meals (half)']]);
   assert.deepEqual(await linesOf('f990'), [100.01, ['24', 100.01, 'Meals']]);
 });
 
