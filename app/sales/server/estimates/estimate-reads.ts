@@ -20,9 +20,10 @@ export const listEstimates = (companyId: number, query: ListQuery) =>
 async function summarizeEstimates(client: Runner, { condition, values }: Matching): Promise<EstimateSummary> {
   const { rows } = await client.query<EstimateSummary>(
     `SELECT count(*)::integer AS count, COALESCE(sum(COALESCE(base_currency_total, total_amount)), 0)::float AS total,
-       (count(*) FILTER (WHERE status IN ('draft', 'sent')))::integer AS pending,
-       (count(*) FILTER (WHERE status = 'converted'))::integer AS converted
-     FROM estimates WHERE ${condition}`,
+       (count(*) FILTER (WHERE status IN ('draft', 'sent') AND NOT is_billed))::integer AS pending,
+       (count(*) FILTER (WHERE status = 'converted' OR is_billed))::integer AS converted
+     FROM estimates CROSS JOIN LATERAL (SELECT total_amount > 0 AND ${totalInvoicedSql} >= total_amount AS is_billed) billing
+     WHERE ${condition}`,
     [...values],
   );
   return rows[0]!;
