@@ -6,6 +6,7 @@ import { bearerToken } from '../../frame/server/access/access.ts';
 import { isInstallationAdminRequest, requireLocalPerson } from '../../frame/server/access/guards.ts';
 import { endSession } from '../../frame/server/access/sessions.ts';
 import { database } from '../../frame/server/database.ts';
+import { dismissEndedSessions } from '../../frame/server/events.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import { acceptedBody, type Call, created, pathId, type Route, type SignedInCall } from '../../frame/server/routes.ts';
 import { limitRequests, networkOf } from './attempts.ts';
@@ -119,6 +120,7 @@ async function signOut(call: Call): Promise<{ success: true; message: string }> 
   const token = bearerToken(call);
   try {
     if (token) await endSession(database, token);
+    await dismissEndedSessions();
     return { success: true, message: 'Logged out' };
   } catch (error) {
     console.error('A session could not be ended at sign-out:', error);

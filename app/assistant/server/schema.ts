@@ -29,6 +29,5 @@ export const schema: SchemaSection[] = [
         WHERE resolved_by_user_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS staged_transactions_by_result ON staged_transactions (result_transaction_id)
         WHERE result_transaction_id IS NOT NULL;`,
-    tables: { staged_transactions: { inCopies: { request_key: 'gen_random_uuid()' } } },
   },
 ];

@@ -5,7 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { io, type Socket } from 'socket.io-client';
 import { releaseAfterTests } from '../../../tools/testing/release.ts';
 import { type Session, startTestServer } from '../../../tools/testing/server.ts';
-import { connectedClients, dismissEndedSessions, emitImportProgress } from './events.ts';
+import { connectedClients, emitImportProgress } from './events.ts';
 import { captureServerLog, type LogEntry, serverLogBuffer } from './health/console-capture.ts';
 
 const server = await startTestServer();
@@ -77,7 +77,6 @@ test('log lines reach the primary administrator, for as long as the session last
   assert.deepEqual([other.received, silent.received], [[], []]);
 
   await root.post('/api/logout');
-  await dismissEndedSessions();
   captureServerLog('info', ['after the session']);
   await delay(aMomentMs);
   assert.equal(lineIn(reader, 'after the session'), undefined);

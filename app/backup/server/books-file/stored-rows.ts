@@ -17,5 +17,5 @@ function storedValue({ name, type, isRequired, sequence, usual }: CatalogColumn)
   const value = /^jsonb?$/.test(type)
     ? `CASE WHEN ${type}_typeof(${name}) = 'string' THEN (${name} #>> '{}')::${type} ELSE ${name} END`
     : name;
-  return isRequired && usual && !sequence ? `COALESCE(${value}, ${usual})` : value;
+  return isRequired && usual && !sequence ? `COALESCE(${value}, (${usual})::${type})` : value;
 }
