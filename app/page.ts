@@ -10,6 +10,7 @@ import { entry as consolidation } from './consolidation/browser/entry.ts';
 import { entry as documents } from './documents/browser/entry.ts';
 import { startPage } from './frame/browser/start.ts';
 import { entry as inventory } from './inventory/browser/entry.ts';
+import { entry as law } from './law/browser/entry.ts';
 import { entries as ledger } from './ledger/browser/entry.ts';
 import { entry as matching } from './matching/browser/entry.ts';
 import { entry as nonprofit } from './nonprofit/browser/entry.ts';
@@ -53,6 +54,7 @@ startPage([
   time,
   paymentRequests,
   nonprofit,
+  law,
   backup,
   support,
   portal,

@@ -6,7 +6,7 @@ export function bankAccountPicker(select: HTMLSelectElement, remembers: string):
   accountPicker(select, {
     remembers,
     placeholder: 'Select Bank Account...',
-    where: ({ account_type: type }) => type === 'Bank',
+    where: ({ account_type: type, is_trust_account: holdsTrust }) => type === 'Bank' && !holdsTrust,
   });
 }
 

@@ -25,8 +25,12 @@ interface Own {
   fields: Content;
   /** More of them, at the end. */
   further: Content;
+  /** Parts of their own width, below all fields. */
+  below?: Content;
   /** Fills what a value by its column's name doesn't. */
   onFill?(party: Party | null): void;
+  /** What the record says besides its fields. */
+  read?(): Record<string, unknown>;
 }
 
 export interface PartyForm {
@@ -60,6 +64,7 @@ export function mountPartyForm(kind: PartyKind, own: Own): PartyForm {
       <div class="form-grid">${nameFields(kind)}${own.fields}</div>
       <div class="form-grid">${addressFields(entityType)}</div>
       <div class="form-grid">${own.further}</div>
+      ${own.below}
       <div id=${customFieldsId}></div>
       <label class="field hidden" id=${partner[1]}><span>Stands for my company</span>
         <select class="form-select" id=${partner[0]}></select></label>
@@ -103,7 +108,7 @@ export function mountPartyForm(kind: PartyKind, own: Own): PartyForm {
   async function save(requestKey: string): Promise<boolean> {
     if (!(await contacts.saveChanged())) return false;
     const { id: _, ...fields } = readForm(form);
-    const body = { ...fields, ...readIntercompanyPartner(...partner), request_key: requestKey };
+    const body = { ...fields, ...own.read?.(), ...readIntercompanyPartner(...partner), request_key: requestKey };
     const path = `/api/${table}`;
     const { id, message } = edited
       ? await request('PUT', `${path}/${edited.id}`, body)

@@ -1,8 +1,10 @@
 // The accounts that money can be put into, or paid back from.
 import type { Account } from '../../frame/browser/lists.ts';
 
-/** Banks, cash boxes and the account where payments wait until they are taken to the bank. */
-export function takesMoney({ account_type: type, is_bank_account: isBank, is_active: isActive }: Account): boolean {
+/** Banks, cash boxes and the account where payments wait until they are taken to the bank. Never what holds clients' money. */
+export function takesMoney(account: Account): boolean {
+  const { account_type: type, is_bank_account: isBank, is_active: isActive } = account;
+  if (account.is_trust_account) return false;
   return isActive !== false && (type === 'Bank' || isBank === true || /current asset/i.test(type));
 }
 

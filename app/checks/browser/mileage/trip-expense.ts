@@ -31,7 +31,8 @@ const account = document.getElementById('mileageExpenseAccount') as HTMLSelectEl
 accountPicker(account, {
   remembers: 'mileageExpense',
   placeholder: 'Select account...',
-  where: ({ account_type: type, is_active: isActive }) => isActive !== false && payingTypes.includes(type),
+  where: ({ account_type: type, is_active: isActive, is_trust_account: holdsTrust }) =>
+    isActive !== false && !holdsTrust && payingTypes.includes(type),
 });
 
 let trip: Trip;

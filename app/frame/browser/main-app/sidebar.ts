@@ -68,6 +68,8 @@ export async function loadVerticalSidebarVisibility(): Promise<void> {
   const answer = await latest(sidebar(), reading);
   if (!answer) return;
   usedEditions = answer;
+  const names = Object.entries(answer).filter(([, isUsed]) => isUsed);
+  document.documentElement.dataset.editions = names.map(([name]) => name).join(' ');
   showSidebar();
 }
 

@@ -3,12 +3,21 @@
 import { readDate } from '../../../frame/common/body-columns.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { query, readSnapshot } from '../../../frame/server/database.ts';
-import { badRequest } from '../../../frame/server/refusal.ts';
+import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import type { ClientLedger, ClientLedgers, LedgerEntry, TrustBalance } from '../../common/trust.ts';
+import type { ClientLedger, ClientLedgers, LedgerEntry, TrustBalance, TrustEntry } from '../../common/trust.ts';
 import { trustBookBalanceAsOf } from './three-way.ts';
 
 type Filters = Record<string, string | undefined>;
+
+export async function readTrustEntry(companyId: number, id: number): Promise<TrustEntry> {
+  const { rows } = await query<TrustEntry>('SELECT * FROM trust_ledger_entries WHERE id = $1 AND company_id = $2', [
+    id,
+    companyId,
+  ]);
+  if (!rows[0]) throw notFound('Trust entry not found');
+  return rows[0];
+}
 
 /** Null without a filter, and nobody's id for what names nobody. */
 const idFilter = (value: string | undefined) => (value ? (readId(value) ?? 0) : null);

@@ -10,7 +10,7 @@ import { adjustTrust, depositToTrust, payOutOfTrust } from './movements.ts';
 import { drawNotice } from './notice.ts';
 import { listThreeWayRuns, previewThreeWay, runThreeWay, signOffThreeWay } from './three-way.ts';
 import { changeTrustAccount, flagTrustAccount, listTrustAccounts } from './trust-accounts.ts';
-import { readClientLedgers, readSubledger, readTrustBalances } from './trust-ledgers.ts';
+import { readClientLedgers, readSubledger, readTrustBalances, readTrustEntry } from './trust-ledgers.ts';
 import { voidTrustPosting } from './voiding.ts';
 
 type Post = (client: Transaction, author: Author, body: unknown) => Promise<object>;
@@ -51,6 +51,11 @@ export const trustRoutes: Route[] = [
     method: 'GET',
     path: '/api/reports/trust-ledger-by-client',
     handle: ({ companyId, query }) => readClientLedgers(companyId, query),
+  },
+  {
+    method: 'GET',
+    path: '/api/trust/entries/:id',
+    handle: (call) => readTrustEntry(call.companyId, pathId(call, 'Trust entry not found')),
   },
   {
     method: 'GET',

@@ -167,8 +167,8 @@ function showBalances(): void {
   }
 }
 
-function isOffered({ account_type: type }: Account): boolean {
-  return type === 'Bank' || field('transferShowAllAccounts').checked;
+function isOffered({ account_type: type, is_trust_account: holdsTrust }: Account): boolean {
+  return (type === 'Bank' && !holdsTrust) || field('transferShowAllAccounts').checked;
 }
 
 function findAccount(id: number): Account | undefined {

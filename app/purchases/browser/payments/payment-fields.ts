@@ -20,8 +20,9 @@ export function loadPaymentAccounts(selectId: string): void {
   });
 }
 
-function paysBills({ account_type: type, is_bank_account: isBank, account_name: name, is_active: isActive }: Account) {
-  if (isActive === false) return false;
+function paysBills(account: Account) {
+  const { account_type: type, is_bank_account: isBank, account_name: name, is_active: isActive } = account;
+  if (isActive === false || account.is_trust_account) return false;
   if (type === 'Bank' || type === 'Credit Card') return true;
   return type === 'Current Assets' && (isBank === true || /checking|savings|bank|cash/i.test(name));
 }

@@ -47,7 +47,8 @@ accountPicker(category, {
 accountPicker(payer, {
   remembers: 'quickExpense',
   placeholder: 'Pay from...',
-  where: ({ account_type: type, is_active: isActive }) => isActive !== false && type === 'Bank',
+  where: ({ account_type: type, is_active: isActive, is_trust_account: holdsTrust }) =>
+    isActive !== false && type === 'Bank' && !holdsTrust,
 });
 
 export async function openQuickExpenseModal(): Promise<boolean> {

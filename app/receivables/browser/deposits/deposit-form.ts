@@ -72,7 +72,7 @@ const selected = new Set<string>();
 accountPicker(bankAccount, {
   remembers: 'bankDeposit',
   placeholder: 'Select bank account...',
-  where: ({ account_type: type }) => type === 'Bank',
+  where: ({ account_type: type, is_trust_account: holdsTrust }) => type === 'Bank' && !holdsTrust,
 });
 saveByCtrlEnter(modal);
 

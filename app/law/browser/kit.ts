@@ -1,0 +1,70 @@
+// What the dialogs and tabs of law firms share.
+import { type Content, html, type TemplateResult } from '../../frame/browser/draw.ts';
+import { field } from '../../frame/browser/form.ts';
+import { readAmountField } from '../../frame/browser/inputs/amount-field.ts';
+import { HELP_TIPS } from '../../frame/browser/inputs/help-tips.ts';
+import { todayLocal } from '../../frame/browser/local-dates.ts';
+import { centsToDecimal } from '../../frame/common/money.ts';
+import { vxUi } from '../../nonprofit/browser/kit/vx-ui.ts';
+import type { Matter } from '../common/matters.ts';
+import { lawTips } from './law-tips.ts';
+
+Object.assign(HELP_TIPS, lawTips);
+
+/** What a field says, or null. */
+export const textOf = (id: string): string | null => field(id).value.trim() || null;
+export const idOf = (id: string): number | null => Number(field(id).value) || null;
+/** The day that a field says, or today. */
+export const dayOf = (id: string): string => field(id).value || todayLocal();
+
+/** An amount as the server takes it; null for an empty field. */
+export function amountOf(id: string): string | null {
+  const cents = readAmountField(field(id));
+  return cents === null ? null : centsToDecimal(cents);
+}
+
+/** A field with its label. `attributes` belong to the control that it holds. */
+export function labelled(label: Content, control: Content, tip?: string): TemplateResult {
+  return html`<label class="field"><span>${label}${tip ? vxUi.tip(tip) : ''}</span>${control}</label>`;
+}
+
+export const textField = (label: string, id: string, placeholder = ''): TemplateResult =>
+  labelled(label, html`<input class="form-input" id=${id} placeholder=${placeholder} autocomplete="off">`);
+
+export const amountField = (label: string, id: string, isRequired = false, placeholder = ''): TemplateResult =>
+  labelled(
+    label,
+    html`<input class="form-input amount amount-field" id=${id} inputmode="decimal" autocomplete="off"
+      placeholder=${placeholder} ?required=${isRequired}>`,
+  );
+
+export const dateField = (label: string, id: string, value = todayLocal(), tip?: string): TemplateResult =>
+  labelled(label, html`<input class="form-input" type="date" id=${id} value=${value}>`, tip);
+
+/** A select that a picker will stand in front of, which a label around both would confuse. */
+export const pickerField = (label: string, id: string, options: Content = '', tip?: string): TemplateResult =>
+  html`<div class="field"><label class="field-label" for=${id}>${label}${tip ? vxUi.tip(tip) : ''}</label>
+    <select id=${id}>${options}</select></div>`;
+
+/** The way out and the filled button of a form. */
+export const formFoot = (saveText: string, more: Content = ''): TemplateResult =>
+  html`${more}<span class="spacer"></span><button type="button" class="btn" data-close>Cancel</button>
+    <button type="submit" class="btn btn-primary">${saveText}</button>`;
+
+export const matterLabel = ({ matter_number, matter_name }: Pick<Matter, 'matter_number' | 'matter_name'>): string =>
+  `${matter_number} — ${matter_name}`;
+
+const statusClasses: Record<string, string> = {
+  active: 'status-paid',
+  on_hold: 'status-pending',
+  prospective: 'status-draft',
+  settled: 'status-paid',
+  closed: 'status-void',
+  withdrawn: 'status-void',
+};
+
+export const statusBadge = (status: string): TemplateResult =>
+  html`<span class="status ${statusClasses[status] ?? ''}">${inWords(status)}</span>`;
+
+/** 'on hold' for 'on_hold'. */
+export const inWords = (code: string): string => code.replaceAll('_', ' ');
