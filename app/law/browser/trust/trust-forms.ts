@@ -15,6 +15,7 @@ import { vxUi } from '../../../nonprofit/browser/kit/vx-ui.ts';
 import type { ListedMatter } from '../../common/matters.ts';
 import { openStatuses } from '../../common/matters.ts';
 import type { TrustBalance, TrustPosted } from '../../common/trust.ts';
+import { mattersChanged } from '../changes.ts';
 import {
   amountField,
   amountOf,
@@ -278,5 +279,5 @@ async function setUp(): Promise<unknown> {
   accountList.invalidate();
   chooseAccount(account_id);
   await readTrustAccounts();
-  void (await import('../workspace.ts')).lawFirmShowTab('trust');
+  void mattersChanged();
 }
