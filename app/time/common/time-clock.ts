@@ -28,6 +28,8 @@ export interface ClockSettings {
   pin_lockout_minutes: number | null;
   max_shift_hours: string | null;
   updated_at: string;
+  /** Of the server, in which days and weeks begin. */
+  time_zone: string;
 }
 
 /** An open punch, as the person who made it sees it. */

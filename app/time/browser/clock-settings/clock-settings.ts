@@ -75,12 +75,27 @@ async function loadRules(): Promise<TemplateResult> {
     ${rule('tcsRequireNotes', 'Notes at clock-out', 'What was worked on.', settings.require_notes_on_clockout ?? false)}
     <label class="setting"><span><strong>The week begins on</strong></span><select class="form-select" id="tcsWeekStart">
       ${weekdays().map((name, day) => html`<option value=${day} ?selected=${day === firstDay}>${name}</option>`)}</select></label>
+    ${
+      keepsTimeOfHere(settings.time_zone)
+        ? nothing
+        : html`<p class="message message-warning">Its days begin at midnight of the server's time zone, ${settings.time_zone}, which
+            isn't yours. A late shift may count in another week. Whoever runs the server changes its time zone by the setting TZ.</p>`
+    }
     ${number('tcsOTHours', 'Overtime begins after', 'hours a week', settings.ot_threshold_weekly_hours ?? 40)}
     ${number('tcsMaxShift', 'Longest shift', 'hours', settings.max_shift_hours ?? 16)}
     ${number('tcsLockAttempts', 'Wrong PINs until it locks', 'times', settings.pin_lockout_attempts ?? 5)}
     ${number('tcsLockMinutes', 'A PIN stays locked for', 'minutes', settings.pin_lockout_minutes ?? 15)}
     <div class="toolbar"><span class="spacer"></span>
       <button type="button" class="btn btn-primary writes" @click=${saveRules}>Save</button></div>`;
+}
+
+/** Whether clocks there show what they show here, in winter and in summer. */
+function keepsTimeOfHere(timeZone: string): boolean {
+  const year = new Date().getFullYear();
+  return [0, 6].every((month) => {
+    const moment = new Date(year, month, 1);
+    return moment.toLocaleString('en-US', { timeZone }) === moment.toLocaleString('en-US');
+  });
 }
 
 export async function saveRules(): Promise<void> {

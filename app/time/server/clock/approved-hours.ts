@@ -29,6 +29,10 @@ export async function holdEmployees(client: Runner, companyId: number, ids: read
   ]);
 }
 
+export async function holdEveryone(client: Runner, companyId: number): Promise<void> {
+  await client.query('SELECT FROM employees WHERE company_id = $1 ORDER BY id FOR NO KEY UPDATE', [companyId]);
+}
+
 /** Locks punches with their employees and answers those that there are. */
 export async function holdPunches(client: Runner, companyId: number, ids: readonly number[]): Promise<PunchRow[]> {
   const { rows: people } = await client.query<{ employee_id: number }>(
@@ -100,9 +104,22 @@ interface WorkedDay {
   entry_date: string;
 }
 
+/** For new rules. A week of which payroll has a part keeps the overtime that was paid. */
+export async function splitUnpaidWeeks(client: Runner, companyId: number, firstDay: number): Promise<void> {
+  const { rows } = await client.query<WorkedDay>(
+    `SELECT entry.employee_id, min(entry_date) AS entry_date
+     FROM time_entries entry LEFT JOIN time_clock_punches punch ON punch.id = punch_id
+     WHERE entry.company_id = $1 AND entry.employee_id IS NOT NULL AND entry.approval_status = 'approved'
+     GROUP BY entry.employee_id, entry_date - (EXTRACT(DOW FROM entry_date)::integer - $2 + 7) % 7
+     HAVING bool_or(exported_to_payroll) IS NOT TRUE`,
+    [companyId, firstDay],
+  );
+  await tcComputeOT(client, companyId, rows);
+}
+
 /**
- * Splits the approved hours of the weeks around these days into regular ones and overtime. What was approved last is
- * overtime first. Hours that payroll has keep their split, and the others make up for it. It counts whole minutes, since
+ * Splits the approved hours of the weeks around these days into regular ones and overtime. What was worked last is
+ * overtime, in whichever order it was approved. Hours that payroll has keep their split, and the others make up for it. It counts whole minutes, since
  * hours with four decimals don't always add up.
  */
 export async function tcComputeOT(client: Runner, companyId: number, days: readonly WorkedDay[]): Promise<void> {
@@ -114,7 +131,8 @@ export async function tcComputeOT(client: Runner, companyId: number, days: reado
        FROM unnest($2::integer[], $3::date[]) AS worked (employee_id, day)
      ), worked AS (
        SELECT entry.id, weeks.employee_id, first_day, COALESCE(exported_to_payroll, FALSE) AS is_paid,
-         round(hours * 60) AS minutes, round(regular_hours * 60) AS regular
+         round(hours * 60) AS minutes, round(regular_hours * 60) AS regular,
+         row_number() OVER (PARTITION BY weeks.employee_id, first_day ORDER BY entry_date, punch_in_at, entry.id) AS place
        FROM weeks
          JOIN time_entries entry ON entry.employee_id = weeks.employee_id AND entry.company_id = $1
            AND entry.approval_status = 'approved' AND entry_date >= first_day AND entry_date < first_day + 7
@@ -122,7 +140,7 @@ export async function tcComputeOT(client: Runner, companyId: number, days: reado
      ), placed AS (
        SELECT id, is_paid, minutes,
          $5 - COALESCE(sum(regular) FILTER (WHERE is_paid) OVER (PARTITION BY employee_id, first_day), 0) AS room,
-         COALESCE(sum(minutes) FILTER (WHERE NOT is_paid) OVER (PARTITION BY employee_id, first_day ORDER BY id), 0)
+         COALESCE(sum(minutes) FILTER (WHERE NOT is_paid) OVER (PARTITION BY employee_id, first_day ORDER BY place), 0)
            - minutes AS before
        FROM worked
      ), split AS (

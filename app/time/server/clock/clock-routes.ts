@@ -16,7 +16,7 @@ import { addressForDevices } from '../../../frame/server/secure/own-address.ts';
 import { missingEmployee } from '../../../payroll/server/employees/employees.ts';
 import { clockManagers, managesClock } from '../../common/time-clock.ts';
 import { listOpenProjects } from '../projects/projects.ts';
-import { changeSettings, punchRulesOf, readRules, readSettings } from './clock-settings.ts';
+import { punchRulesOf, readRules, readSettings } from './clock-settings.ts';
 import { authenticateKiosk, checkKioskPin, listKioskEmployees, listKiosks, pairKiosk, unpairKiosk } from './kiosks.ts';
 import {
   authenticateSelfPunch,
@@ -41,6 +41,7 @@ import {
   readPhoto,
   rejectPunch,
 } from './review.ts';
+import { changeSettings } from './rule-changes.ts';
 
 /** The photo as text is a third longer than its 2 MB. */
 const bodyLimit = 5 * 1024 * 1024;
@@ -113,7 +114,7 @@ const memberRoutes: Route[] = [
   {
     method: 'GET',
     path: '/api/time-clock/settings',
-    handle: async ({ companyId }) => ({ settings: await readSettings(companyId) }),
+    handle: async ({ companyId }) => ({ settings: await readSettings(database, companyId) }),
   },
 ];
 

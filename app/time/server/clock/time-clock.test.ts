@@ -3,7 +3,9 @@ import { test } from 'node:test';
 import { expectRefusal } from '../../../../tools/testing/refusal.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { callFrom, hire, photo, position } from '../../../../tools/testing/time-clock.ts';
+import { addDays } from '../../../frame/common/dates.ts';
 import { query, transaction } from '../../../frame/server/database.ts';
+import { networkAddresses } from '../../../frame/server/secure/own-address.ts';
 import { closePunch } from './punches.ts';
 
 const server = await startTestServer();
@@ -99,7 +101,7 @@ test('a personal link opens the clock for one employee, until it is replaced or 
   await books.post(`/api/employees/${dora}/time-clock-pin`, { pin: '1234', require_photo: false });
   const first = (await books.post(link)).body;
   assert.match(first.punch_url, new RegExp(`/punch/${first.self_punch_token}$`));
-  assert.doesNotMatch(first.punch_url, /localhost|127\.0/);
+  if (networkAddresses().length > 0) assert.doesNotMatch(first.punch_url, /localhost|127\.0/);
   const second = (await books.post(link)).body.self_punch_token;
   assert.equal((await books.get(link)).body.self_punch_token, second);
   const phone = (method: string, path: string, body?: object) => callFrom(server.url, {}, method, path, body);
@@ -185,6 +187,28 @@ test('approved weeks are split into regular hours and overtime, which correction
   assert.deepEqual(await splitOf(sunday), [[3, 1.6667, 1.3333]]);
   await books.post(`/api/time-clock/punches/${sunday}/reject`, { reason: 'Was not here' });
   assert.deepEqual(await splitOf(sunday), []);
+});
+
+test('overtime is what was worked last, and follows new rules until payroll has the week', async () => {
+  const olaf = await hire(books, 'Olaf', { employee_number: '18' });
+  const week = (monday: string) =>
+    Promise.all([0, 1, 2, 3].map((day) => worked(olaf, `${addDays(monday, day)}T08:00:00`, 11)));
+  const [paid, open] = [await week('2026-06-01'), await week('2026-06-08')];
+  // The page lists the newest first.
+  await books.post('/api/time-clock/punches/bulk-approve', { punch_ids: [...paid, ...open].toReversed() });
+  const regularOf = async (ids: number[]) => (await Promise.all(ids.map(splitOf))).map(([split]) => split![1]);
+  const upTo40 = [11, 11, 11, 7];
+  assert.deepEqual([await regularOf(paid), await regularOf(open)], [upTo40, upTo40]);
+  await books.get('/api/time-clock/export-csv?start_date=2026-06-01&end_date=2026-06-07&mark_exported=true');
+
+  const change = (body: object) => books.put('/api/time-clock/settings', body);
+  await change({ ot_threshold_weekly_hours: 30 });
+  assert.deepEqual([await regularOf(paid), await regularOf(open)], [upTo40, [11, 11, 8, 0]]);
+  // From Wednesday to Tuesday: the first two days belong to the week of which payroll has a part.
+  await change({ workweek_starts_on: 3 });
+  assert.deepEqual(await regularOf(open), [11, 11, 11, 11]);
+  await change({ ot_threshold_weekly_hours: 40, workweek_starts_on: 1 });
+  assert.deepEqual(await regularOf(open), upTo40);
 });
 
 test('managers who approve the same week at once leave its overtime right', async () => {
