@@ -98,15 +98,20 @@ function readStaticFiles(): Files {
   return new Map(paths.map((path) => [path.replaceAll('\\', '/'), readFileSync(join(staticSource, path))]));
 }
 
-/** Tells the page where the chunks of its scripts are. Browsers want to know that ahead of the first module. */
-function addAddresses(content: Uint8Array, { addressesFor }: NamedFiles): Uint8Array {
+/**
+ * Tells the page where the chunks of its scripts are. Browsers want to know that ahead of the first module, and which of them
+ * to load at once: they would find them one after the other, which takes long on a phone.
+ */
+function addAddresses(content: Uint8Array, { addressesFor, startOf }: NamedFiles): Uint8Array {
   const page = Buffer.from(content).toString();
   const modules = [...page.matchAll(/<script type="module" src="\/([^"]+)"/g)];
   const imports = Object.assign({}, ...modules.map(([, script]) => addressesFor(script!)));
   if (Object.keys(imports).length === 0) return content;
   const { index } = modules[0]!;
   const map = `<script type="importmap">${JSON.stringify({ imports })}</script>`;
-  return Buffer.from(`${page.slice(0, index)}${map}\n    ${page.slice(index)}`);
+  const first = new Set(modules.flatMap(([, script]) => startOf(script!)));
+  const links = [...first].map((path) => `<link rel="modulepreload" href="${path}">`);
+  return Buffer.from(`${page.slice(0, index)}${[map, ...links].join('\n    ')}\n    ${page.slice(index)}`);
 }
 
 const pathBelow = (folder: string, path: string) => path.slice(folder.length + 1).replaceAll('\\', '/');

@@ -14,6 +14,8 @@ export interface NamedFiles {
   files: Files;
   /** Where everything lies that this script may ask for, sooner or later: an import map. */
   addressesFor(script: string): Record<string, string>;
+  /** The files of the chunks without which this script doesn't begin. */
+  startOf(script: string): string[];
 }
 
 export const chunkFolder = 'chunks/';
@@ -43,16 +45,18 @@ export function nameChunks(built: Files, { outputs }: Metafile): NamedFiles {
     if (!path.endsWith('.js')) files.set(script ? `${script}.map` : path, content);
   }
 
+  const chunksOf = (script: string, isWanted: (kind: string) => boolean) => {
+    const needed = new Set([script]);
+    // The set grows while it is read.
+    for (const path of needed)
+      for (const { path: next, kind } of outputs[path]?.imports ?? []) if (isWanted(kind)) needed.add(next);
+    return chunks.filter((path) => needed.has(path));
+  };
   return {
     files,
-    addressesFor(script) {
-      const needed = new Set([script]);
-      // The set grows while it is read.
-      for (const path of needed) for (const { path: next } of outputs[path]?.imports ?? []) needed.add(next);
-      return Object.fromEntries(
-        chunks.filter((path) => needed.has(path)).map((path) => [`/${lasting(path)}`, `/${names.get(path)}`]),
-      );
-    },
+    addressesFor: (script) =>
+      Object.fromEntries(chunksOf(script, () => true).map((path) => [`/${lasting(path)}`, `/${names.get(path)}`])),
+    startOf: (script) => chunksOf(script, (kind) => kind === 'import-statement').map((path) => `/${names.get(path)}`),
   };
 }
 

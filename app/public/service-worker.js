@@ -74,7 +74,7 @@ async function missingParts(cache, page) {
   const [, map] = markup.match(/<script type="importmap">(.*?)<\/script>/) ?? [];
   const chunks = map ? JSON.parse(map).imports : {};
   const copied = new Set((await cache.keys()).map(({ url }) => new URL(url).pathname));
-  return [...named, ...Object.values(chunks)].filter((path) => !copied.has(path));
+  return [...new Set([...named, ...Object.values(chunks)])].filter((path) => !copied.has(path));
 }
 
 async function answer(event) {

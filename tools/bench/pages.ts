@@ -143,7 +143,7 @@ export async function openPage(
   return page;
 }
 
-function measureLoad(): FirstLoad {
+export function measureLoad(): FirstLoad {
   const usableMs = performance.getEntriesByName('usable')[0]!.startTime;
   const files = [...performance.getEntriesByType('navigation'), ...performance.getEntriesByType('resource')];
   const sentBytes = (files as PerformanceResourceTiming[])

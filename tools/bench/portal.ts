@@ -1,7 +1,7 @@
 // How soon a customer can pay, and see what they owe, at a company with 200,000 invoices and 180,000 payments.
 import type { Browser } from 'playwright-core';
 import { type CompanySession, callerWith, register } from '../testing/session.ts';
-import { measureInBrowser } from './pages.ts';
+import { measureInBrowser, measureLoad, openPage } from './pages.ts';
 import { fillPayments } from './payments.ts';
 import { startProcess } from './processes.ts';
 import { format, median, medianMs, report } from './report.ts';
@@ -11,7 +11,8 @@ const runs = 15;
 
 export async function run(): Promise<void> {
   const gateways = await startProcess<{ url: string }>('tools/bench/gateways.ts');
-  process.env.STRIPE_API_URL = gateways.addresses.url;
+  // Loading Stripe's script is Stripe's matter.
+  Object.assign(process.env, { STRIPE_API_URL: gateways.addresses.url, STRIPE_SCRIPT_URL: gateways.addresses.url });
   try {
     await measureInBrowser(async (browser, url) => {
       const company = await (await register(url)).createCompany();
@@ -48,8 +49,12 @@ async function measurePayments(
   const { id } = await succeed(company.post('/api/invoices', invoice));
   const { token } = await succeed(company.post(`/api/invoices/${id}/generate-payment-link`));
 
-  const loads: { usableMs: number; sentBytes: number }[] = [];
-  for (let run = 0; run < runs; run++) loads.push(await loadPage(browser, `${url}/pay/${token}`));
+  const loads = [];
+  for (let run = 0; run < runs; run++) {
+    const page = await openPage(browser, `${url}/pay/${token}`, null, false);
+    loads.push(await page.evaluate(measureLoad));
+    await page.context().close();
+  }
   const usable = median(loads.map((load) => load.usableMs));
   report({ what: 'To a usable payment page', value: usable, unit: 'ms', atMost: 300 });
   const sent = median(loads.map((load) => load.sentBytes)) / 1024;
@@ -64,24 +69,6 @@ async function measurePayments(
   const atCounter = await medianMs(runs, () => succeed(company.post('/api/virtual-terminal/charge', charge)));
   const beside = `the same at the counter: ${format(atCounter)} ms`;
   report({ what: 'From "Pay Now" to the booked payment', value, unit: 'ms', atMost: 60, beside });
-}
-
-async function loadPage(browser: Browser, address: string): Promise<{ usableMs: number; sentBytes: number }> {
-  const context = await browser.newContext({ viewport: { width: 390, height: 844 }, serviceWorkers: 'block' });
-  const page = await context.newPage();
-  // Its loading is Stripe's matter.
-  await page.route('https://js.stripe.com/**', (route) => route.abort());
-  await page.goto(address);
-  await page.locator('#payButton').waitFor();
-  const load = await page.evaluate(() => {
-    const entries = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
-    const [document] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
-    const own = entries.filter((entry) => entry.name.startsWith(location.origin));
-    const sentBytes = [document!, ...own].reduce((sum, entry) => sum + entry.transferSize, 0);
-    return { usableMs: Math.max(...own.map((entry) => entry.responseEnd)), sentBytes };
-  });
-  await context.close();
-  return load;
 }
 
 async function succeed(call: Promise<{ status: number; body: any }>): Promise<any> {

@@ -182,6 +182,7 @@ async function initializePaymentMethods({ invoice, paymentGateways }: PaymentPag
       <button class="btn btn-primary btn-wide" id="payButton">Pay Now</button>
     </form>`,
   );
+  performance.mark('usable');
   card = new CardField(byId('cardElement'), byId('cardError'));
   const account = { api_key_public: stripe.publicKey, script_url: stripe.scriptUrl };
   await card.open(account).catch((error) => showPaymentError(sentenceOf(error)));
