@@ -23,8 +23,9 @@ export function renderTamrixPayToBlock(shown: PaymentRequest): Content {
       ['Preferred method', shown.preferred_payment_method],
     ])}
     ${
-      isUnknown &&
-      html`<button type="button" class="btn btn-small writes" @click=${() => openSaveAsVendorFromRequest(shown.id)}>+ Save as vendor</button>`
+      isUnknown
+        ? html`<button type="button" class="btn btn-small writes" @click=${() => openSaveAsVendorFromRequest(shown.id)}>+ Save as vendor</button>`
+        : ''
     }</section>`;
 }
 

@@ -33,6 +33,7 @@ accountPicker(debit, { placeholder, prefers: { where: isExpense, others: 'Other 
 accountPicker(credit, { placeholder, prefers: { where: paysOut, others: 'Other accounts' } });
 
 let requestId = 0;
+let termsVersion = 0;
 
 export async function openConvertModal(id: number): Promise<void> {
   await closeModal('tamrixDetailModal');
@@ -53,6 +54,7 @@ function paysOut({ account_type: type }: { account_type: string }): boolean {
 async function fill(id: number): Promise<void> {
   requestId = id;
   const { request: shown, transfer } = await request<RequestDetail>('GET', `${requestsPath}/${id}`);
+  termsVersion = shown.terms_version;
   const sent = transfer && !['unclear', 'failed', 'returned'].includes(transfer.status) ? transfer : null;
   draw(
     document.getElementById('tamrixConvertSummary')!,
@@ -76,6 +78,7 @@ async function save(request_key: string): Promise<boolean> {
     credit_account_id: Number(credit.value),
     transaction_date: field('tamrixConvertDate').value,
     memo: field('tamrixConvertMemo').value.trim() || null,
+    terms_version: termsVersion,
     request_key,
   });
   if (!saved) return false;

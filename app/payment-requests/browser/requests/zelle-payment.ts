@@ -70,6 +70,7 @@ async function send(requestKey: string): Promise<boolean> {
     amount: centsToNumber(cents),
     teller_account_id: source.teller_account_id,
     source_account_id: source.linked_account_id,
+    terms_version: paid.terms_version,
     request_key: requestKey,
   };
   const sent = await pay(body);

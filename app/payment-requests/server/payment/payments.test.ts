@@ -76,7 +76,7 @@ test('a payment is recorded once, and again only when its entry is gone', async 
 });
 
 test('money leaves once, approved as it is, and one that comes back is owed again', async () => {
-  const { books, expense, ask, pay, detail, follow } = await prepare();
+  const { books, expense, ask, pay, record, detail, follow } = await prepare();
   const manager = await books.addMember('manager');
   const steps = [{ approver_user_id: manager.userId }];
   await books.post('/api/tamrix/approval-chains', { name: 'All', is_default: true, steps });
@@ -88,6 +88,9 @@ test('money leaves once, approved as it is, and one that comes back is owed agai
   assert.equal((await pay(id)).status, 409);
   await approve();
   assert.match((await pay(id, { amount: 50.01 })).body.error, /asks for \$50.00/);
+  // Whoever looked before the payee changed doesn't pay somebody else.
+  for (const settle of [pay, record])
+    assert.equal((await settle(id, { terms_version: 1 })).body.changedMeanwhile, true);
   const clerk = await books.addMember('bookkeeper');
   assert.equal((await clerk.post(`/api/tamrix/requests/${id}/pay-via-zelle`, { amount: 50 })).status, 403);
   assert.equal(cloud.transfers.size, 0);

@@ -9,6 +9,7 @@ import { readId } from '../../../frame/server/routes.ts';
 import { requireOwn } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { postOnce } from '../../../ledger/server/journal/balances.ts';
+import { refuseChanged } from '../requests/request-status.ts';
 import { holdRequest } from '../requests/requests.ts';
 import { postPayment, settleRequest } from './payment-entry.ts';
 
@@ -26,6 +27,7 @@ export function recordPayment(author: Author, id: number, body: unknown): Promis
     if (request.transaction_id) throw badRequest('The payment of this request is in the books already.');
     if (request.status === 'rejected' || request.status === 'cancelled')
       throw badRequest(`This request was ${request.status}. Reopen it before you record a payment.`);
+    refuseChanged([request], { [id]: fields.terms_version });
     if (!debitAccountId || !creditAccountId) throw badRequest('Please select both debit and credit accounts');
     if (debitAccountId === creditAccountId) throw badRequest('Debit and credit accounts must be different');
     if (!validateDate(fields.transaction_date, todayLocal())) throw badRequest('A valid date is required');

@@ -16,6 +16,7 @@ import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { logActivity } from '../requests/activity.ts';
 import { missingApprovals } from '../requests/approvals.ts';
+import { refuseChanged } from '../requests/request-status.ts';
 import { type HeldRequest, holdRequest } from '../requests/requests.ts';
 import { rememberUnsupported } from '../requests/settings.ts';
 import { describe, postPayment, settleRequest } from './payment-entry.ts';
@@ -114,6 +115,7 @@ function planPayment(author: Author, body: unknown): Promise<ZellePayment> {
     const request = await holdRequest(client, companyId, readId(fields.id) ?? 0);
     const cents = readAmount(fields.amount);
     if (cents === null) throw badRequest('Enter a valid amount.');
+    refuseChanged([request], { [request.id]: fields.terms_version });
     await refuseUnpayable(client, request, cents);
     const { pay_to_zelle_email: email, pay_to_zelle_phone: phone } = request;
     if (!email && !phone) throw badRequest('The request has no Zelle address or phone number');

@@ -80,19 +80,28 @@ async function acknowledge(ids: unknown[]): Promise<boolean> {
 
 type Outcome = 'new' | 'known' | 'left out' | 'waits';
 
-/** Receipts are large: so many submissions are in memory at a time, and each of these groups commits once. */
+/** Receipts are large: two groups of so many submissions are in memory at a time, and each commits once. */
 const atOnce = 5;
 
+type Fetched = (FetchedFiles | null)[];
+
+/** While one group is stored, the files of the next are on their way. */
 async function storeAll(companyId: number, page: readonly Submission[]): Promise<Outcome[]> {
   const outcomes: Outcome[] = [];
-  for (let start = 0; start < page.length; start += atOnce)
-    outcomes.push(...(await storeGroup(companyId, page.slice(start, start + atOnce))));
+  let coming = fetchGroup(page.slice(0, atOnce));
+  for (let start = 0; start < page.length; start += atOnce) {
+    const fetched = await coming;
+    coming = fetchGroup(page.slice(start + atOnce, start + 2 * atOnce));
+    outcomes.push(...(await storeGroup(companyId, page.slice(start, start + atOnce), fetched)));
+  }
   return outcomes;
 }
 
+const fetchGroup = (group: readonly Submission[]): Promise<Fetched> =>
+  Promise.all(group.map((submission) => fetchFiles(submission.files).catch(noteFailure)));
+
 /** The failure of one holds up no other; it comes again with the next pull. */
-async function storeGroup(companyId: number, group: readonly Submission[]): Promise<Outcome[]> {
-  const fetched = await Promise.all(group.map((submission) => fetchFiles(submission.files).catch(noteFailure)));
+async function storeGroup(companyId: number, group: readonly Submission[], fetched: Fetched): Promise<Outcome[]> {
   const storing = transaction(async (client) => {
     const outcomes: Outcome[] = [];
     for (const [place, submission] of group.entries()) {

@@ -125,8 +125,8 @@ async function requireApprover(
   throw forbidden('Your role only reads. You can approve or reject the requests that name you as an approver.');
 }
 
-/** Nobody approves an amount or a payee that they haven't seen. Callers that say nothing approve what is there. */
-function refuseChanged(requests: readonly HeldRequest[], seen: Record<string, unknown>): void {
+/** Nobody approves or pays an amount or a payee that they haven't seen. Callers that say nothing take what is there. */
+export function refuseChanged(requests: readonly HeldRequest[], seen: Record<string, unknown>): void {
   const changed = requests.filter(({ id, terms_version: now }) => seen[id] !== undefined && Number(seen[id]) !== now);
   if (changed.length === 0) return;
   const names = changed.map((request) => `${request.title} (${request.request_number})`).join(', ');

@@ -88,6 +88,13 @@ test('an edit changes what it names, and a payee becomes a vendor once', async (
   assert.match((await save()).body.error, /already linked/);
   const { request, activity } = await detail(books, id);
   assert.deepEqual([request.vendor_name, activity[0].action], ['Oak Ltd', 'save_as_vendor']);
+  // Another payee is another vendor, or none.
+  const vendorOf = async (fields: object) => (await change(fields)).pay_to_vendor_id;
+  const { id: oakId } = (await books.get('/api/vendors')).body.find((vendor: any) => vendor.vendor_name === 'Oak');
+  assert.deepEqual(
+    [await vendorOf({ pay_to_name: 'Oak' }), await vendorOf({ pay_to_type: 'submitter' })],
+    [oakId, null],
+  );
   const reimbursement = await ask(books, {});
   assert.match(
     (await books.post(`/api/tamrix/requests/${reimbursement.id}/save-as-vendor`)).body.error,

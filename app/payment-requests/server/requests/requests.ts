@@ -115,10 +115,12 @@ export function changeRequest(author: Author, id: number, body: unknown): Promis
     const chainId = changed.includes('amount') ? await findChain(client, companyId, String(columns.amount)) : null;
     // An amount that no chain covers keeps its approvers.
     const isOtherChain = chainId !== null && chainId !== before.approval_chain_id;
+    const isOtherPayee = changed.includes('pay_to_type') || changed.includes('pay_to_name');
     const after = plain(
       (await updateRow<HeldRequest>(client, 'tamrix_requests', companyId, id, {
         ...columns,
         ...(isOtherChain && { approval_chain_id: chainId }),
+        ...(isOtherPayee && { pay_to_vendor_id: await findVendor(client, companyId, { ...before, ...columns }) }),
         terms_version: before.terms_version + (changed.length > 0 ? 1 : 0),
         updated_at: new Date(),
       }))!,
@@ -131,6 +133,19 @@ export function changeRequest(author: Author, id: number, body: unknown): Promis
       client.afterCommit(() => void sendTamrixNewRequestAlert(after, companyId));
     return after;
   });
+}
+
+/** The vendor on file who is called like the payee: the entry and the notice of the payment are theirs. */
+async function findVendor(
+  client: Transaction,
+  companyId: number,
+  { pay_to_type: type, pay_to_name: name }: Pick<PaymentRequest, 'pay_to_type' | 'pay_to_name'>,
+): Promise<number | null> {
+  const { rows } = await client.query<{ id: number }>(
+    "SELECT id FROM vendors WHERE company_id = $1 AND vendor_name = $2 AND $3 = 'vendor'",
+    [companyId, name, type],
+  );
+  return rows[0]?.id ?? null;
 }
 
 /** Nobody has to decide on it any more. */
