@@ -29,12 +29,14 @@ async function openShop() {
   return { books, save, account, invoice, buyPaper };
 }
 
-/** Does to the books what an import has done to them, which thought of the balances. */
+/** Does to the books what an import has done to them. Every other one has thought of the balances. */
 async function damage(books: CompanySession, statement: string, ...values: unknown[]): Promise<void> {
   const { rowCount } = await query(statement, values);
   assert.ok(rowCount > 0, 'Nothing was damaged');
-  await transaction((client) => recalculateAllAccountBalances(client, books.companyId));
+  damages += 1;
+  if (damages % 2 === 0) await transaction((client) => recalculateAllAccountBalances(client, books.companyId));
 }
+let damages = 0;
 
 const entryOf = 'SELECT transaction_id FROM invoices WHERE id = $1';
 

@@ -1,7 +1,9 @@
 // Mends damaged records one by one. What the lock date covers stays as it is, and one that can't be mended keeps no other
 // from it: the answer names both.
+import { transaction } from '../../../frame/server/database.ts';
 import { Question } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import { recalculateAllAccountBalances } from '../../../ledger/server/journal/balances.ts';
 import { getLockDate } from '../../../ledger/server/year-end/period-lock.ts';
 import { reasonOf } from '../reasons.ts';
 
@@ -47,6 +49,8 @@ export async function repairEach(
       errors.push({ ...names, error: reasonOf(error) });
     }
   }
+  // What had damaged the records may have left the balances as they were, or not.
+  if (fixed > 0) await transaction((client) => recalculateAllAccountBalances(client, companyId));
   const rest =
     locked.length > 0 ? `; ${locked.length} left alone because they are dated on or before the lock date` : '';
   return {
