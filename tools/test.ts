@@ -28,7 +28,10 @@ const wholeProgram = 'desktop/first-run.test.ts';
 
 /** They send everything to every route, or start whole databases again and again. */
 const longestFiles = [
-  'app/frame/server/bad-input.test.ts',
+  'app/frame/server/bad-input/routes-1-of-4.test.ts',
+  'app/frame/server/bad-input/routes-2-of-4.test.ts',
+  'app/frame/server/bad-input/routes-3-of-4.test.ts',
+  'app/frame/server/bad-input/routes-4-of-4.test.ts',
   'app/backup/server/full/restore.test.ts',
   'app/backup/server/full/survival.test.ts',
   'app/backup/server/full/backups.test.ts',
