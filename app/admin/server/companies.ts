@@ -18,6 +18,15 @@ export function openBooksWith(open: BooksOpener): void {
   bookOpeners.add(open);
 }
 
+type SwitchListener = (client: Transaction, companyId: number) => Promise<void>;
+
+const switchListeners = new Set<SwitchListener>();
+
+/** Areas hear of companies that are archived or back, in the transaction: what outsiders reach in their name closes meanwhile. */
+export function whenCompanySwitches(listener: SwitchListener): void {
+  switchListeners.add(listener);
+}
+
 /** Creates the company and makes its creator an administrator of it. Without a year end, the year is the calendar's. */
 export async function createCompany(
   client: Runner,
@@ -147,12 +156,13 @@ export async function deleteCompany(client: Runner, companyId: number): Promise<
   if (rowCount === 0) throw notFound('Company not found');
 }
 
-async function setActive(client: Runner, companyId: number, isActive: boolean): Promise<CompanyRow> {
+async function setActive(client: Transaction, companyId: number, isActive: boolean): Promise<CompanyRow> {
   const { rows } = await client.query<CompanyRow>('UPDATE companies SET is_active = $2 WHERE id = $1 RETURNING *', [
     companyId,
     isActive,
   ]);
   if (!rows[0]) throw notFound('Company not found');
+  for (const listener of switchListeners) await listener(client, companyId);
   return rows[0];
 }
 

@@ -57,12 +57,12 @@ test('a receipt from the workshop and a colleague’s request are approved, paid
   await page.evaluate(() => (window as any).tamrixAutoSyncCheck());
   await notice('Auto-synced 1 new Tamrix request(s) from portal');
   await tab('Requests');
-  await page.getByRole('button', { name: 'Fuel' }).click();
+  await page.getByRole('button', { name: 'Fuel', exact: true }).click();
   const detail = dialog('tamrixDetailModal');
   await detail.getByText('fuel.png').waitFor();
   await detail.getByRole('button', { name: 'Approve' }).click();
   await notice('Request approved');
-  await page.getByRole('button', { name: 'Fuel' }).click();
+  await page.getByRole('button', { name: 'Fuel', exact: true }).click();
   await detail.getByRole('button', { name: 'Pay by Zelle' }).click();
   await save('tamrixZelleConfirmModal');
   await notice('Zelle payment sent.');
@@ -110,7 +110,7 @@ test('a receipt from the workshop and a colleague’s request are approved, paid
     ],
   );
   // What was sent without an account still has to be booked, from the account that it left.
-  await page.getByRole('button', { name: 'Fuel' }).click();
+  await page.getByRole('button', { name: 'Fuel', exact: true }).click();
   await detail.getByText('Not in the books yet.').waitFor();
   await detail.getByRole('button', { name: 'Record Payment' }).click();
   await page.locator('#tamrixConvertModal').getByText('$84.20').waitFor();

@@ -1,9 +1,11 @@
+import { whenCompanySwitches } from '../../admin/server/companies.ts';
 import { addTransferOwner } from '../../banking/server/transfers/transfer-owners.ts';
 import type { Area } from '../../frame/server/area.ts';
 import { beforeEntriesGo } from '../../ledger/server/journal/entries-that-go.ts';
 import { releaseRequests } from './payment/payment-entry.ts';
 import { zellePayments } from './payment/zelle-payment.ts';
 import { portalRoutes } from './portal/portal-routes.ts';
+import { followCompany } from './portal/portal-sync.ts';
 import { requestRoutes } from './requests/request-routes.ts';
 import { schema } from './schema.ts';
 
@@ -14,5 +16,6 @@ export const area: Area = {
   connect() {
     addTransferOwner(zellePayments);
     beforeEntriesGo(releaseRequests);
+    whenCompanySwitches(followCompany);
   },
 };

@@ -47,7 +47,7 @@ function stateMessages({ is_connected: isConnected, still_open: stillOpen }: Por
 }
 
 function profileSection(profiles: readonly ListedProfile[]): TemplateResult {
-  return html`<section class="stack"><div class="toolbar"><h2 class="card-title">Portals</h2><span class="spacer"></span>
+  return html`<section class="stack"><div class="toolbar"><h2>Portals</h2><span class="spacer"></span>
       <button type="button" class="btn btn-small writes" @click=${() => openPortalProfileModal()}>${icon('add')}New portal</button></div>
     ${
       profiles.length > 0
@@ -82,7 +82,7 @@ function profileRow(profile: ListedProfile): TemplateResult {
 const waits = { portal: 'Waits for the portal', mail: 'E-mail not sent yet' };
 
 function userSection(users: readonly ListedPortalUser[]): TemplateResult {
-  return html`<section class="stack"><div class="toolbar"><h2 class="card-title">Invited people</h2><span class="spacer"></span>
+  return html`<section class="stack"><div class="toolbar"><h2>Invited people</h2><span class="spacer"></span>
       <button type="button" class="btn btn-small writes" @click=${openInvitePortalUserModal}>${icon('mail')}Invite</button></div>
     ${
       users.length > 0

@@ -24,7 +24,7 @@ const modal = mountModal({
   body: html`<div class="form-grid">
       <label class="field"><span>Name</span><input class="form-input" name="name" maxlength="200"></label>
       <label class="field"><span>Who may submit</span><select class="form-select" name="access_mode" @change=${onPortalProfileAccessModeChange}>
-        <option value="login">Invited people, who sign in</option><option value="link">Whoever has the link or QR code</option></select></label>
+        <option value="login">Invited people</option><option value="link">Whoever has the link</option></select></label>
       <label class="field wide"><span>Description</span><input class="form-input" name="description" maxlength="500"></label>
       <label class="field"><span>Receipt</span><select class="form-select" name="receipt_policy">${options('off')}</select></label>
       <label class="field"><span>Zelle contact</span><select class="form-select" name="zelle_field_mode">${options('optional')}</select></label>

@@ -2,7 +2,7 @@
 // whoever asks for submissions first tells what is missing.
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { callCloud, isKnownToCloud } from '../../../frame/server/cloud.ts';
-import { database, type Runner, transaction } from '../../../frame/server/database.ts';
+import { database, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { decrypt, encrypt } from '../../../frame/server/encryption.ts';
 import { readCompanyName, sendTamrixInviteEmail } from '../requests/notices.ts';
 
@@ -166,6 +166,13 @@ export async function endAccess(
   );
 }
 
+/** An archived company lets nobody in, and goes on as before when it is back. */
+export async function followCompany(client: Transaction, companyId: number): Promise<void> {
+  for (const table of ['tamrix_portal_profiles', 'tamrix_portal_users'])
+    await client.query(`UPDATE ${table} SET ${outdated} WHERE company_id = $1`, [companyId]);
+  client.afterCommit(() => void tellPortal(companyId));
+}
+
 const turns = new Map<number, Promise<unknown>>();
 
 /** A company's exchanges follow each other: a slow one could otherwise open a link again after the next has ended it. */
@@ -230,12 +237,15 @@ async function tellEnded(companyId: number): Promise<void> {
 async function pushRow(kind: AccessKind, companyId: number, id: number) {
   const table = kind === 'portal-users' ? 'tamrix_portal_users' : 'tamrix_portal_profiles';
   const identifier = await keepIdentifier(companyId);
-  const { rows } = await database.query<StoredPortalUser & StoredProfile>(
-    `UPDATE ${table} SET cloud_state = 'telling' WHERE id = $1 AND company_id = $2 RETURNING *`,
+  const { rows } = await database.query<StoredPortalUser & StoredProfile & { is_archived: boolean }>(
+    `UPDATE ${table} access SET cloud_state = 'telling' FROM companies company
+     WHERE access.id = $1 AND company_id = $2 AND company.id = company_id
+     RETURNING access.*, NOT company.is_active AS is_archived`,
     [id, companyId],
   );
-  const [row] = rows;
-  if (!row) return null;
+  if (!rows[0]) return null;
+  const { is_archived: isArchived, ...stored } = rows[0];
+  const row = { ...stored, is_active: stored.is_active && !isArchived };
   const told = await tell(kind, kind === 'portal-users' ? userRecord(identifier, row) : profileRecord(identifier, row));
   // A change of the meantime has made it outdated.
   if (told.ok)

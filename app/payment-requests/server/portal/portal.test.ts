@@ -4,6 +4,7 @@ import { startBankCloud } from '../../../../tools/testing/bank-cloud.ts';
 import { PayeePortal } from '../../../../tools/testing/payee-portal.ts';
 import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
 import { query } from '../../../frame/server/database.ts';
+import { tellPortal } from './portal-sync.ts';
 
 const server = await startTestServer();
 const cloud = await startBankCloud();
@@ -109,6 +110,19 @@ test('ended access ends at the portal, and what came through it afterwards is le
   assert.equal(portal.links.has(replaced.share_token), false);
   submit(replaced.share_token, 'After all', new Date(Date.now() + 1000).toISOString());
   assert.deepEqual([await pull(books), await check(books), (await list(books)).length], [0, 0, 2]);
+});
+
+test('nobody sends requests to a company while it is archived', async () => {
+  const books = await owner.createCompany('Mole');
+  const { share_token } = await createLink(books);
+  for (const [change, isOpen] of [
+    ['archive', false],
+    ['unarchive', true],
+  ] as const) {
+    assert.equal((await books.put(`/api/companies/${books.companyId}/${change}`, {})).status, 200);
+    await tellPortal(books.companyId);
+    assert.equal(portal.links.has(share_token), isOpen);
+  }
 });
 
 test('an invitation reaches its payee, though portal and mail fail at first', async () => {
