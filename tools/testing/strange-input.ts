@@ -56,9 +56,11 @@ const asksOutside = ({ path }: Route) => path === '/api/exchange-rates/refresh';
  * what they are sent counts as an account at such a service, if it is stored last.
  */
 const isUnconnected = (body: any) =>
-  /^(No (active )?payroll connection found|TaxBandits (API credentials not|auth failed|did not answer)|Discord integration not configured)/.test(
+  /^(No (active )?payroll connection found|TaxBandits (API credentials not|auth failed|did not answer)|Discord integration not configured|The giving page service is unreachable)/.test(
     body?.error,
   );
+/** To the first user, who is the primary administrator. */
+const opensAnyCompany = ({ path }: Route) => path === '/api/companies/:companyId/unarchive';
 /** Whatever they are sent, they save all data of the installation, again and again. */
 const makesBackup = ({ path }: Route) => ['/api/backups/create', '/api/internal/pre-update-backup'].includes(path);
 /** `ROUTES=/api/trips npm test -- app/frame/server/bad-input` tries the routes of one room alone. */
@@ -106,7 +108,8 @@ export function tryRoutes(first: number, shares: number): void {
     for (const route of routes) {
       // Some routes sign the caller out.
       const isSignedIn = (await books?.get('/api/validate-token'))?.status === 200;
-      const caller = books && isSignedIn ? books : await (await server.register()).createCompany();
+      const caller =
+        books && isSignedIn && !opensAnyCompany(route) ? books : await (await server.register()).createCompany();
       books = caller;
       await Promise.all(
         strangeValues.map(async (value, index) => {
@@ -114,7 +117,9 @@ export function tryRoutes(first: number, shares: number): void {
           for (const { status, body } of await send(caller, route.method, path, value)) {
             const hasFailed = status >= 500 && !isUnconnected(body);
             if (!hasFailed && !JSON.stringify(body).includes(secret)) continue;
-            failures.push(`${status} ${route.method} ${path} with ${JSON.stringify(value)}`);
+            failures.push(
+              `${status} ${route.method} ${path} with ${JSON.stringify(value)}: ${JSON.stringify(body).slice(0, 200)}`,
+            );
           }
         }),
       );
