@@ -60,7 +60,8 @@ const isUnconnected = (body: any) =>
     body?.error,
   );
 /** To the first user, who is the primary administrator. */
-const opensAnyCompany = ({ path }: Route) => path === '/api/companies/:companyId/unarchive';
+const opensAnyCompany = ({ path }: Route) =>
+  ['/api/companies/all', '/api/companies/:companyId/unarchive'].includes(path);
 /** Whatever they are sent, they save all data of the installation, again and again. */
 const makesBackup = ({ path }: Route) => ['/api/backups/create', '/api/internal/pre-update-backup'].includes(path);
 /** `ROUTES=/api/trips npm test -- app/frame/server/bad-input` tries the routes of one room alone. */
