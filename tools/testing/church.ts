@@ -8,6 +8,7 @@ export async function openChurch(books: CompanySession, bankName = 'Business Che
     id: number;
     name: string;
     donor_restriction_id: number;
+    income_account_id: number;
   }[];
   const fund = (name: string) => funds.find((each) => each.name === name)!;
   const member = async (donor_name: string, further: object = {}) =>

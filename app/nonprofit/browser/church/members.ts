@@ -1,3 +1,5 @@
+import { html } from '../../../frame/browser/draw.ts';
+import { icon } from '../../../frame/browser/icons.ts';
 import type { Member } from '../../common/church.ts';
 import { MEMBER_STATUSES } from '../../common/gifts.ts';
 import { removeDonor } from '../donors/donor-removal.ts';
@@ -9,7 +11,9 @@ import { chOpenMember } from './member-form.ts';
 
 export function paneMembers(pane: HTMLElement): Promise<void> {
   const year = vxUi.today().slice(0, 4);
-  return listInPane<Member>(pane, paneHead('Members & giving households'), {
+  // Phones have no room for the one beside the title.
+  const add = html`<button type="button" class="btn writes" @click=${() => chOpenMember()}>${icon('add')}Member</button>`;
+  return listInPane<Member>(pane, paneHead('Members & giving households', undefined, add), {
     records: 'members',
     search: { id: 'chMemSearch' },
     async read(query) {

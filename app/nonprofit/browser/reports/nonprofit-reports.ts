@@ -127,7 +127,7 @@ function drawBar(): void {
           @change=${(event: Event) => toggleIncludeClosedGrants((event.target as HTMLInputElement).checked)}> Include closed grants</label>
         <button type="button" class="btn btn-primary" @click=${rerunNonprofitReport}>Run Report</button>
 </div>
-      <article class="report" id="nonprofitReportOutput"></article>`,
+      <article class="report vx-scrolls" id="nonprofitReportOutput"></article>`,
   );
 }
 
