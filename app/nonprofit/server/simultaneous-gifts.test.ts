@@ -37,7 +37,7 @@ test('funds, giving records and statements agree whatever many clients do at onc
     const day = () => pick(['2025-03-02', '2025-12-31', '2026-01-04', '2026-02-01']);
     const batchOf = async (status: string) => {
       const batches = (await books.get('/api/church/batches')).body as { id: number; status: string }[];
-      return pick(batches.filter((batch) => batch.status === status))?.id;
+      return pick(batches.filter((batch) => batch.status === status))?.id ?? null;
     };
     const steps: Record<string, () => Promise<Answer | undefined>> = {
       count: () => {
@@ -52,11 +52,11 @@ test('funds, giving records and statements agree whatever many clients do at onc
       },
       post: async () => {
         const id = await batchOf('open');
-        return id && books.post(`/api/church/batches/${id}/post`);
+        return id === null ? undefined : books.post(`/api/church/batches/${id}/post`);
       },
       unpost: async () => {
         const id = await batchOf('posted');
-        return id && books.post(`/api/church/batches/${id}/unpost`);
+        return id === null ? undefined : books.post(`/api/church/batches/${id}/unpost`);
       },
       // What is given for the roof stays, so that its releases can be compared with it.
       gift: () =>
