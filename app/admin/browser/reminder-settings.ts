@@ -1,6 +1,7 @@
 // The block of the settings that says whether and when customers are reminded of what they owe.
 import { draw, html } from '../../frame/browser/draw.ts';
 import { field, lockWhile } from '../../frame/browser/form.ts';
+import { switchRow } from '../../frame/browser/main-app/setting-row.ts';
 import { request } from '../../frame/browser/request.ts';
 import { mayWrite, state } from '../../frame/browser/state.ts';
 
@@ -20,23 +21,22 @@ let messageTimer: ReturnType<typeof setTimeout> | undefined;
 export async function showReminderSettings(container: HTMLElement): Promise<void> {
   draw(
     container,
-    html`<fieldset class="stack" ?disabled=${!mayWrite()}>
-      <label class="checkbox"><input type="checkbox" id="reminderEnabled" @change=${showOptions}>
-        Remind customers of their invoices by e-mail</label>
-      <div id="reminderOptionsSection" class="stack">
-        <div class="toolbar"><label for="reminderDaysBefore">Days before the due date</label>
-          <input class="form-input" type="number" id="reminderDaysBefore" min="1" max="365" step="1"></div>
-        <div class="toolbar" role="group" aria-label="Days after the due date"><span>Days after the due date</span>
+    html`${switchRow({
+      id: 'reminderEnabled',
+      title: 'Remind customers of their invoices by e-mail',
+      hint: 'Each customer can have days of their own.',
+      onChange: showOptions,
+    })}
+      <div class="setting" id="reminderOptionsSection"><strong>When</strong>
+        <span class="toolbar"><input class="form-input reminder-days" type="number" id="reminderDaysBefore" min="1" max="365" step="1"
+          aria-label="Days before the due date"> days before the due date, and
           ${overdueDays.map(
             (days) => html`<label class="checkbox"><input type="checkbox" id="reminderOverdue${days}"> ${days}</label>`,
-          )}</div>
-      </div>
-      <div class="toolbar">
-        <button type="button" class="btn btn-primary writes" @click=${saveReminderSettings}>Save</button>
-        <span id="reminderSaveMessage" role="status"></span>
-      </div>
-    </fieldset>`,
+          )} days after it</span></div>
+      <div class="save-bar writes"><span id="reminderSaveMessage" role="status"></span>
+        <button type="button" class="btn btn-primary" @click=${saveReminderSettings}>Save</button></div>`,
   );
+  for (const input of container.querySelectorAll('input')) input.disabled = !mayWrite();
   await lockWhile(container, loadReminderSettings());
 }
 

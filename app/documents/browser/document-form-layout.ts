@@ -21,6 +21,8 @@ export interface DocumentFormLayout extends PartyOptions {
   head?: Content;
   /** Between the head and the lines. */
   aboveLines?: Content;
+  /** In the line of class and location. */
+  besideTags?: Content;
   /** Below the notes, beside the totals. */
   besideTotals?: Content;
   notesTitle?: string;
@@ -45,7 +47,7 @@ export function bodyTemplate(layout: DocumentFormLayout): Content {
         name=${names?.date ?? `${prefix}_date`} required></label>
       ${layout.head}
     </div>
-    ${layout.aboveLines}${isTagged ? trackingFields(prefix) : nothing}
+    ${layout.aboveLines}${isTagged ? trackingFields(prefix, layout.besideTags) : nothing}
     ${documentSheet(prefix, classes)}
     <div class="form-end">
       <div class="stack">

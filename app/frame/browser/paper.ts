@@ -9,6 +9,8 @@ import { showNotice } from './notice.ts';
 export function openPaper(refusal = 'Popup blocked. Please allow popups for this site.'): Window | null {
   const paper = window.open('', '_blank');
   if (!paper) showNotice(refusal, 'error');
+  // An empty window would look like an empty page while a long one is made.
+  else paper.document.body.textContent = 'Preparing the page…';
   return paper;
 }
 

@@ -23,6 +23,8 @@ export interface ViewMarkup {
   parent?: string;
   /** What the link to it does, where showing that view is not enough. */
   openParent?(): unknown;
+  /** One sentence below the title, where that doesn't explain the view. */
+  purpose?: string;
   /** Buttons beside the title, the filled one last. */
   actions?: Content;
   /** What the screen says first, as `figure` of `figures.ts` draws it. */
@@ -49,7 +51,7 @@ let isTypedIn = false;
 export function mountView(view: string, markup: ViewMarkup): HTMLElement {
   const entry = findView(view);
   if (!entry) throw new Error(`No area's entry lists the view ${view}`);
-  const { parent, openParent, actions, figures, filters, tabs, body, aside } = markup;
+  const { parent, openParent, purpose, actions, figures, filters, tabs, body, aside } = markup;
   if (parent) parents.set(view, parent);
   const section = sectionOf(entry);
   const title = html`<h1 class="content-title" tabindex="-1">${entry.title}</h1>`;
@@ -57,7 +59,11 @@ export function mountView(view: string, markup: ViewMarkup): HTMLElement {
   draw(
     section,
     html`<header class="content-header">
-        ${parent ? html`<div class="record-title">${parentLink(parent, openParent)}${title}<p class="text-muted"></p></div>` : title}
+        ${
+          parent || purpose
+            ? html`<div class="record-title">${parent && parentLink(parent, openParent)}${title}<p class="text-muted">${purpose}</p></div>`
+            : title
+        }
         <div class="toolbar">${actions}</div>
       </header>
       <div class="content-body">

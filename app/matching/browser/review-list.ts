@@ -179,15 +179,20 @@ function rowTemplate(line: BankLineInReview): TemplateResult {
 let accounts = new Map<number, Account>();
 let listedAccounts: readonly Account[] = [];
 
-/** As accounts are called everywhere: two banks may both have a "Checking". */
+/** With its number only where two banks both have a "Checking". */
 export function bankName(line: BankLineInReview): string {
   if (listedAccounts !== accountList.current()) {
     listedAccounts = accountList.current();
     accounts = new Map(listedAccounts.map((account) => [account.id, account]));
   }
   const account = accounts.get(line.resolved_bank_account_id ?? line.bank_account_id ?? 0);
-  return account ? accountLabel(account) : (line.bank_account_name ?? line.source_bank_account_name ?? '');
+  if (account)
+    return listedAccounts.some((other) => isNamesake(other, account)) ? accountLabel(account) : account.account_name;
+  return line.bank_account_name ?? line.source_bank_account_name ?? '';
 }
+
+const isNamesake = (one: Account, other: Account): boolean =>
+  one.id !== other.id && one.account_name === other.account_name;
 
 function emptyTemplate(): TemplateResult {
   const { currentStage } = matchingState;

@@ -35,12 +35,6 @@ interface MemberActions {
   remove?(member: Member): unknown;
 }
 
-const badges: Record<string, string> = {
-  admin: 'badge-accent',
-  manager: 'badge-success',
-  accountant: 'badge-warning',
-};
-
 export const readMembers = (companyId: number): Promise<Member[]> =>
   request('GET', `/api/companies/${companyId}/users`);
 
@@ -79,10 +73,10 @@ function cfoCenterSwitch(member: Member, grant: MemberActions['grantCfoCenter'])
     @change=${(event: Event) => grant?.(member, (event.target as HTMLInputElement).checked)}>`;
 }
 
-function roleBadge(role: string | null): TemplateResult {
+function roleBadge(role: string | null): TemplateResult | string {
   if (!role)
     return html`<span class="badge badge-danger" title="Works in all of the books, like an administrator">No role</span>`;
-  return html`<span class="badge ${badges[role] ?? ''}">${capitalize(role)}</span>`;
+  return capitalize(role);
 }
 
 /** The day of a moment, as people here count days. */

@@ -14,17 +14,13 @@ export const jobsPath = '/api/automated-jobs';
 
 interface JobKind {
   icon: IconName;
-  look: string;
   description: string;
 }
 
 const kinds = new Map<string, JobKind>([
-  ['company_backup', { icon: 'download', look: 'text-accent', description: 'Export company data to JSON backup file' }],
-  [
-    'monthly_reports',
-    { icon: 'report', look: 'text-success', description: 'Generate Income Statement & Balance Sheet' },
-  ],
-  ['bank_sync', { icon: 'bank', look: 'text-warning', description: 'Sync transactions from connected banks' }],
+  ['company_backup', { icon: 'download', description: 'Export company data to JSON backup file' }],
+  ['monthly_reports', { icon: 'report', description: 'Generate Income Statement & Balance Sheet' }],
+  ['bank_sync', { icon: 'bank', description: 'Sync transactions from connected banks' }],
 ]);
 
 let shownJobs: readonly AutomatedJob[] = [];
@@ -48,7 +44,7 @@ export const formatJobSchedule = ({ schedule_days, schedule_time }: AutomatedJob
 
 function jobTemplate(job: AutomatedJob): Content {
   const { id, job_type, job_name: name, is_enabled } = job;
-  const kind = kinds.get(job_type) ?? { icon: 'settings', look: 'text-muted', description: 'Automated job' };
+  const kind = kinds.get(job_type) ?? { icon: 'settings' as const, description: 'Automated job' };
   const mayRun = mayWrite() && (!isExport(job) || state.role === 'admin');
   const schedule = is_enabled
     ? html`${formatJobSchedule(job)}, next on ${formatMoment(job.next_run_at!)}`
@@ -57,7 +53,7 @@ function jobTemplate(job: AutomatedJob): Content {
     <button type="button" class="row-button" title="Configure" aria-label="Configure ${name}"
       @click=${() => configureAutomatedJob(id)}>${icon('settings')}</button>
     <input type="checkbox" class="switch" aria-label=${name} ?checked=${is_enabled} @change=${() => toggleAutomatedJob(id)}>`;
-  return html`<li><span class="attention-sign ${kind.look}">${icon(kind.icon)}</span>
+  return html`<li><span class="attention-sign text-muted">${icon(kind.icon)}</span>
     <div><strong>${name}</strong><p>${kind.description}</p><p>${schedule}</p>${lastRunTemplate(job)}</div>
     ${mayRun ? controls : nothing}</li>`;
 }

@@ -70,7 +70,7 @@ const list = mountRecordList<Receipt>('receipts', {
 const body = document.querySelector<HTMLElement>('#receiptsContent .content-body')!;
 const zone = drawInto(
   body.parentElement!,
-  html`<div id="receiptDropZone" class="message message-info writes" @dragover=${highlight} @dragleave=${calm}
+  html`<div id="receiptDropZone" class="file-field writes" @dragover=${highlight} @dragleave=${calm}
     @drop=${async (event: DragEvent) => {
       event.preventDefault();
       await (await upload()).handleReceiptDrop(event);
@@ -80,11 +80,11 @@ body.before(zone);
 
 function highlight(event: DragEvent): void {
   event.preventDefault();
-  zone.classList.add('message-success');
+  zone.classList.add('hovered');
 }
 
 function calm(): void {
-  zone.classList.remove('message-success');
+  zone.classList.remove('hovered');
 }
 
 /** Reads the list again as it is filtered. It never fails: the list says what is wrong. */

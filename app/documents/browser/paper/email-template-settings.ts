@@ -1,7 +1,7 @@
 // The blocks of the settings with the texts of e-mails to customers, and what stands below all of them.
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { field, lockWhile } from '../../../frame/browser/form.ts';
-import { switchRow } from '../../../frame/browser/main-app/setting-row.ts';
+import { settingRow, switchRow } from '../../../frame/browser/main-app/setting-row.ts';
 import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -22,16 +22,19 @@ let emailTemplatesData: EmailTemplates | null = null;
 export async function showEmailTemplates(container: HTMLElement): Promise<void> {
   draw(
     container,
-    html`<div class="stack">
-      <label class="field"><span>E-mail</span><select class="form-select" id="emailTemplateType" @change=${loadEmailTemplateEditor}>
-        ${Object.entries(typeLabels).map(([type, label]) => html`<option value=${type}>${label}</option>`)}</select></label>
-      <label class="field"><span>Subject</span><input class="form-input" id="emailTemplateSubject" autocomplete="off"></label>
-      <label class="field"><span>Text</span><textarea class="form-textarea" id="emailTemplateBody" rows="10"></textarea></label>
-      <p class="text-muted">Placeholders: <span id="emailTemplateVarList"></span></p>
-      <div class="toolbar writes">
-        <button type="button" class="btn btn-primary" @click=${saveEmailTemplate}>Save</button>
-        <button type="button" class="btn btn-quiet" @click=${resetEmailTemplate}>Back to the usual text</button></div>
-    </div>`,
+    html`${settingRow(
+      'E-mail',
+      html`<select class="form-select" id="emailTemplateType" @change=${loadEmailTemplateEditor}>
+        ${Object.entries(typeLabels).map(([type, label]) => html`<option value=${type}>${label}</option>`)}</select>`,
+      'Each kind has a text of its own.',
+    )}
+      <div class="stack email-template">
+        <label class="field"><span>Subject</span><input class="form-input" id="emailTemplateSubject" autocomplete="off"></label>
+        <label class="field"><span>Text</span><textarea class="form-textarea" id="emailTemplateBody" rows="10"></textarea></label>
+        <p class="field-hint">Placeholders: <span id="emailTemplateVarList"></span></p></div>
+      <div class="save-bar writes">
+        <button type="button" class="btn btn-quiet" @click=${resetEmailTemplate}>Back to the usual text</button>
+        <button type="button" class="btn btn-primary" @click=${saveEmailTemplate}>Save</button></div>`,
   );
   lockUnlessManager(container);
   // Whoever may not change a text can still choose which one to read.

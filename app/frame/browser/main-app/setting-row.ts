@@ -15,3 +15,8 @@ export function switchRow({ id, title, hint, isOn = false, onChange }: SwitchRow
   return html`<label class="setting"><span><strong>${title}</strong>${hint ? html`<p>${hint}</p>` : nothing}</span>
     <input type="checkbox" class="switch" id=${id} ?checked=${isOn} @change=${onChange ?? nothing}></label>`;
 }
+
+/** A row whose choice is no switch: a field, a list or a button. */
+export function settingRow(title: Content, choice: Content, hint?: Content): TemplateResult {
+  return html`<label class="setting"><span><strong>${title}</strong>${hint ? html`<p>${hint}</p>` : nothing}</span>${choice}</label>`;
+}

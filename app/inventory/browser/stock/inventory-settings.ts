@@ -2,6 +2,7 @@
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { field, fillForm, readForm } from '../../../frame/browser/form.ts';
+import { settingRow } from '../../../frame/browser/main-app/setting-row.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { accountPicker } from '../../../frame/browser/picker.ts';
 import { once } from '../../../frame/browser/records/table-rows.ts';
@@ -59,16 +60,23 @@ export async function showSettings(container: HTMLElement): Promise<void> {
 function mountForm(container: HTMLElement): void {
   draw(
     container,
-    html`<form class="stack inventory-settings" id="inventorySettingsForm" @submit=${(event: Event) => event.preventDefault()}>
-      <div class="form-grid">${Object.entries(accounts).map(accountField)}
-        <label class="field"><span>Default location</span><select class="form-select" id="inventoryDefaultLocation" name="default_location_id"></select></label>
-        <label class="field"><span>Costing method</span><select class="form-select" id="inventoryCostingMethod" name="costing_method"
+    html`<form class="card settings-card inventory-settings" id="inventorySettingsForm" @submit=${(event: Event) => event.preventDefault()}>
+      ${Object.entries(accounts).map(accountField)}
+      ${settingRow(
+        'Default location',
+        html`<select class="form-select" id="inventoryDefaultLocation" name="default_location_id"></select>`,
+        'Takes in and gives goods where nobody names another one.',
+      )}
+      ${settingRow(
+        'Costing method',
+        html`<select class="form-select" id="inventoryCostingMethod" name="costing_method"
           @change=${({ target }: Event) => confirmCostingMethodChange(target as HTMLSelectElement)}>
-          ${Object.entries(methodNames).map(([method, name]) => html`<option value=${method}>${name}</option>`)}</select></label>
-      </div>
-      <label class="checkbox"><input type="checkbox" name="allow_negative_inventory"> Allow negative inventory</label>
-      <label class="checkbox"><input type="checkbox" name="auto_calculate_reorder"> Calculate reorder points automatically</label>
-      <div class="toolbar"><button type="submit" class="btn btn-primary writes" @click=${once(saveInventorySettings)}>Save settings</button></div>
+          ${Object.entries(methodNames).map(([method, name]) => html`<option value=${method}>${name}</option>`)}</select>`,
+        'Says what sold goods have cost.',
+      )}
+      ${settingRow('Allow negative inventory', html`<input type="checkbox" class="switch" name="allow_negative_inventory">`)}
+      ${settingRow('Calculate reorder points automatically', html`<input type="checkbox" class="switch" name="auto_calculate_reorder">`)}
+      <div class="save-bar writes"><button type="submit" class="btn btn-primary" @click=${once(saveInventorySettings)}>Save settings</button></div>
     </form>`,
   );
   for (const [name, { types }] of Object.entries(accounts))
@@ -79,7 +87,8 @@ function mountForm(container: HTMLElement): void {
 }
 
 const accountField = ([name, { title }]: [string, { title: string }]): TemplateResult =>
-  html`<div class="field"><label class="field-label" for=${name}>${title}</label><select id=${name} name=${name}></select></div>`;
+  html`<div class="setting"><label for=${name}><strong>${title}</strong></label>
+    <span class="setting-choice"><select id=${name} name=${name}></select></span></div>`;
 
 export async function saveInventorySettings(): Promise<void> {
   const fields = readForm(document.getElementById('inventorySettingsForm')!);

@@ -198,7 +198,7 @@ test('what was counted is posted once, even after a refusal', async () => {
   await page.getByRole('row', { name: /ADJ-0001/ }).waitFor();
   await screenshot('inventory-adjustments');
   await tab('Reports');
-  await page.getByRole('button', { name: 'Stock Status' }).click();
+  await page.getByLabel('Report', { exact: true }).selectOption('Stock Status');
   await page.locator('#inventoryReportDisplay').getByText('Flour').first().waitFor();
   await screenshot('inventory-reports');
 

@@ -1,6 +1,6 @@
 // The fields by which entry forms say what a record belongs to: its class, its location, and a value of each further
 // dimension.
-import { addStyles, draw, html, nothing } from '../../../frame/browser/draw.ts';
+import { addStyles, type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { ComboSelect } from '../../../frame/browser/inputs/combo-select.ts';
 import { chooseStored } from '../../../frame/browser/picker.ts';
 import { publish } from '../../../frame/browser/publish.ts';
@@ -55,9 +55,9 @@ onCompanyChanged(() => dpInvalidateValuesCache());
 publish({ dpCollectAssignments, dpLoadAssignments });
 
 /** The place for all of it in a form; `prefix` begins the ids, as in `journalClassId` and `journalDimensions`. */
-export function trackingFields(prefix: string) {
+export function trackingFields(prefix: string, further?: Content) {
   return html`<div class="tracking-fields">
-    ${classLocationFields(prefix)}<div class="hidden" id="${prefix}Dimensions"></div>
+    ${further}${classLocationFields(prefix)}<div class="hidden" id="${prefix}Dimensions"></div>
   </div>`;
 }
 

@@ -9,8 +9,8 @@ import { journalChanged } from '../journal/journal-changes.ts';
 export function showBalanceRepair(container: HTMLElement): void {
   draw(
     container,
-    html`<div class="toolbar"><span>If balances appear incorrect, rebuild them from the journal.</span>
-      <span class="spacer"></span>
+    html`<div class="setting"><span><strong>Balances of all accounts</strong>
+        <p>If balances appear incorrect, rebuild them from the journal.</p></span>
       <button type="button" class="btn" @click=${recalculateAccountBalances}>Recalculate Balances</button></div>`,
   );
 }

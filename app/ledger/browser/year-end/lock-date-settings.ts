@@ -1,7 +1,7 @@
 // The block of the settings that closes all days up to a date: nothing can be posted, changed or voided there.
-import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
-import { icon } from '../../../frame/browser/icons.ts';
+import { draw, html } from '../../../frame/browser/draw.ts';
 import { formatDateDisplay, toLocalDateStr } from '../../../frame/browser/local-dates.ts';
+import { settingRow } from '../../../frame/browser/main-app/setting-row.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 
@@ -15,16 +15,16 @@ export async function showLockDateSettings(container: HTMLElement): Promise<void
   const lock = await readLockDate();
   draw(
     container,
-    html`<div class="stack">
-      <div id="lockDateStatus" role="status"></div>
-      <form class="toolbar writes" @submit=${saveFinancialLockDate}>
-        <label for="financialLockDate">Lock all transactions on or before</label>
-        <input class="form-input" type="date" id="financialLockDate">
-        <button type="submit" class="btn btn-primary">Set Lock Date</button>
-        <button type="button" class="btn" id="clearLockDate" @click=${clearFinancialLockDate}>Remove Lock Date</button>
-      </form>
-      <p class="field-hint writes">Only administrators of the company can move the lock date.</p>
-    </div>`,
+    html`<form @submit=${saveFinancialLockDate}>
+      ${settingRow(
+        'Lock all transactions on or before',
+        html`<input class="form-input writes" type="date" id="financialLockDate">`,
+        html`<span id="lockDateStatus" role="status"></span>`,
+      )}
+      <div class="save-bar writes"><span>Only administrators of the company can move the lock date.</span>
+        <button type="button" class="btn btn-quiet" id="clearLockDate" @click=${clearFinancialLockDate}>Remove Lock Date</button>
+        <button type="submit" class="btn btn-primary">Set Lock Date</button></div>
+    </form>`,
   );
   showLockDate(lock);
 }
@@ -58,13 +58,10 @@ async function changeLockDate(date: string | null, done: string): Promise<void> 
   await loadFinancialLockDate();
 }
 
-function statusTemplate({ lock_date: date, set_at: setAt }: LockDate): TemplateResult {
-  if (date === null)
-    return html`<div class="message message-success">${icon('unlock')} <strong>No lock date set.</strong> All periods are open for
-      editing.</div>`;
+function statusTemplate({ lock_date: date, set_at: setAt }: LockDate): string {
+  if (date === null) return 'No lock date set. All periods are open for editing.';
   const setOn = formatDateDisplay(toLocalDateStr(setAt)) || 'unknown';
-  return html`<div class="message message-warning">${icon('lock')} <strong>Lock active:</strong> Transactions on or before
-    ${formatDateDisplay(date)} are locked. Set on ${setOn}.</div>`;
+  return `Lock active: Transactions on or before ${formatDateDisplay(date)} are locked. Set on ${setOn}.`;
 }
 
 function field(): HTMLInputElement {

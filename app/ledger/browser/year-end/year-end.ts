@@ -5,6 +5,7 @@ import { formatCurrency } from '../../../frame/browser/format.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay, toLocalDateStr } from '../../../frame/browser/local-dates.ts';
+import { settingRow } from '../../../frame/browser/main-app/setting-row.ts';
 import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { showNotice, showProgress } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -24,17 +25,16 @@ interface ClosedYear {
 export async function showYearEndSettings(container: HTMLElement): Promise<void> {
   draw(
     container,
-    html`<div class="stack">
-      <form class="toolbar writes" @submit=${executeYearEndClose}>
-        <label for="yearEndCloseDate">Fiscal year ending</label>
-        <input class="form-input" type="date" id="yearEndCloseDate" @change=${previewClose}>
-        <button type="submit" class="btn btn-primary">Close the Books</button>
-        <span class="spacer"></span>
-        <button type="button" class="btn" @click=${findYearsToClose}>Find Years to Close</button>
+    html`<form class="writes" @submit=${executeYearEndClose}>
+        ${settingRow(
+          'Fiscal year ending',
+          html`<input class="form-input" type="date" id="yearEndCloseDate" @change=${previewClose}>`,
+          html`<span id="yearEndClosePreview" role="status"></span>`,
+        )}
+        <div class="save-bar"><button type="button" class="btn btn-quiet" @click=${findYearsToClose}>Find Years to Close</button>
+          <button type="submit" class="btn btn-primary">Close the Books</button></div>
       </form>
-      <div id="yearEndClosePreview" class="message hidden" role="status"></div>
-      <div id="fiscalYearClosingsList"></div>
-    </div>`,
+      <div class="closed-years" id="fiscalYearClosingsList"></div>`,
   );
   await loadFiscalYearClosings();
 }
@@ -153,9 +153,7 @@ async function previewClose(): Promise<void> {
   if (yearEnd === '') return;
   const years = await readUnclosedYears();
   if (dateField().value !== yearEnd) return;
-  const preview = document.getElementById('yearEndClosePreview')!;
-  draw(preview, previewTemplate(yearEnd, years));
-  preview.classList.remove('hidden');
+  draw(document.getElementById('yearEndClosePreview')!, previewTemplate(yearEnd, years));
 }
 
 function previewTemplate(yearEnd: string, years: readonly UnclosedYear[]): TemplateResult {
@@ -191,7 +189,7 @@ function closingTemplate(closing: ClosedYear): TemplateResult {
 }
 
 function hidePreview(): void {
-  document.getElementById('yearEndClosePreview')!.classList.add('hidden');
+  draw(document.getElementById('yearEndClosePreview')!, nothing);
 }
 
 function yearOf(date: string): string {

@@ -221,10 +221,9 @@ function tableTemplate(id: string, titles: readonly string[]): Content {
 }
 
 function drawRows(id: string, rows: readonly Content[], none: string): void {
-  draw(
-    document.getElementById(id)!,
-    rows.length > 0 ? rows : html`<tr><td colspan="5" class="text-muted">${none}</td></tr>`,
-  );
+  const body = document.getElementById(id)!;
+  body.closest('table')!.classList.toggle('without-rows', rows.length === 0);
+  draw(body, rows.length > 0 ? rows : html`<tr><td colspan="5" class="text-muted">${none}</td></tr>`);
 }
 
 function payChangeTemplate(change: PayChange): Content {

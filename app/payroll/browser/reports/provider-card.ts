@@ -23,13 +23,10 @@ export function providerCard(): TemplateResult {
         @change=${({ target }: Event) => savePayrollProvider((target as HTMLSelectElement).value)}>
         <option value="">Choose your provider...</option>
         ${PAYROLL_PROVIDERS.map(({ id, name }) => html`<option value=${id}>${name}</option>`)}</select>
-      <button type="button" class="btn payroll-run-card" id="payrollRunCard" aria-disabled="true" @click=${launchPayrollProvider}>
-        <span id="payrollRunTitle">Run Payroll</span><small id="payrollRunSubtitle">Select a provider above to enable</small></button>
+      <button type="button" class="btn payroll-run-card hidden" id="payrollRunCard" @click=${launchPayrollProvider}>
+        <span id="payrollRunTitle">Run Payroll</span><small id="payrollRunSubtitle"></small></button>
       <button type="button" class="btn payroll-run-card writes hidden" id="payrollQuickReimport" @click=${quickReimportPayroll}>
-        <span>Import its register</span><small id="payrollReimportDetail"></small></button>
-      <div class="payroll-badges" id="payrollProviderGrid">${PAYROLL_PROVIDERS.filter(({ id }) => id !== 'custom').map(
-        ({ name }) => html`<span class="badge">${name}</span>`,
-      )}<span class="badge">+ any CSV/Excel export</span></div></section>
+        <span>Import its register</span><small id="payrollReimportDetail"></small></button></section>
     <section class="of-pay"><h2>Taxes</h2><p class="text-muted text-small">No tax is worked out here, and none is filed or paid for you. Enter
       what your payroll service, your accountant or the official tables give you.</p></section>`;
 }
@@ -56,14 +53,10 @@ export async function savePayrollProvider(id: string | null): Promise<void> {
 
 export function updatePayrollRunCard(): void {
   const provider = PAYROLL_PROVIDERS.find(({ id }) => id === selected);
-  const [title, subtitle] = provider?.url
-    ? [`Run Payroll in ${provider.name}`, `Opens ${provider.name} in a new tab`]
-    : provider
-      ? ['Run Payroll', 'Open your payroll provider manually, then import below']
-      : ['Run Payroll', 'Select a provider above to enable'];
-  draw(document.getElementById('payrollRunTitle')!, title);
-  draw(document.getElementById('payrollRunSubtitle')!, subtitle);
-  document.getElementById('payrollRunCard')!.ariaDisabled = String(!provider?.url);
+  // One without pages of its own is run elsewhere, and leaves a register to import.
+  document.getElementById('payrollRunCard')!.classList.toggle('hidden', !provider?.url);
+  draw(document.getElementById('payrollRunTitle')!, `Run Payroll in ${provider?.name}`);
+  draw(document.getElementById('payrollRunSubtitle')!, `Opens ${provider?.name} in a new tab`);
 }
 
 export function launchPayrollProvider(): void {

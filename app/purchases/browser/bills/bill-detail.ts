@@ -92,7 +92,7 @@ function paymentRow(bill: BillDetail, payment: PaymentOfBill): Content {
   return html`<tr><td class="col-date">${formatDateDisplay(payment.payment_date)}</td>
     <td>${method || '—'} ${further && html`<small class="text-muted">(${further})</small>`}</td>
     <td class="amount">${formatCurrencyWithSymbol(payment.amount, bill.currency)}</td>
-    <td class="row-actions">${
+    <td class="col-actions row-actions stays">${
       isMovable
         ? rowButton(
             'Move this payment to another bill, or leave it unapplied on the vendor. The check stays in the bank register.',

@@ -55,7 +55,12 @@ function actionsOf(invoice: InvoiceDetail): Content {
   ];
   const owed = [
     smallButton('Send reminder', 'bell', async () => (await actions()).sendReminder(invoice), 'writes'),
-    smallButton('Payment plan', 'split', async () => (await plans()).openCreatePaymentPlanModal(id, balance), 'writes'),
+    smallButton(
+      'Payment plan',
+      'calendar',
+      async () => (await plans()).openCreatePaymentPlanModal(id, balance),
+      'writes',
+    ),
     invoice.stripe_payment_link_id
       ? smallButton('Look for online payments', 'search', async () => (await actions()).checkPayment(id), 'writes')
       : null,

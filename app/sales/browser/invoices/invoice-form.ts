@@ -79,9 +79,9 @@ const form: DocumentForm<InvoiceDetail, SavedInvoice, InvoiceContent> = new Docu
   head: html`<label class="field"><span>Terms</span>
       <select class="form-select" id="paymentTerms" name="paymentTerms"></select></label>
     <label class="field"><span>Due date</span><input class="form-input" type="date" id="dueDate" name="dueDate"></label>`,
+  besideTags: html`<label class="field dp-sales-rep-row hidden"><span>Sales rep</span>
+    <select class="form-select" id="invoiceSalesRep"></select></label>`,
   aboveLines: html`<div class="form-grid invoice-facts">
-      <label class="field dp-sales-rep-row hidden"><span>Sales rep</span>
-        <select class="form-select" id="invoiceSalesRep"></select></label>
       <label class="field hidden" id="invoiceArAccountRow"><span>Receivable account</span>
         <select class="form-select" id="invoiceArAccountId"></select></label>
       <label class="field tpl-selector-row hidden" style="display: none"><span>Template</span>

@@ -42,22 +42,16 @@ type Tab = keyof typeof tabs;
 const isTab = (name: unknown): name is Tab => typeof name === 'string' && Object.hasOwn(tabs, name);
 const years = () => [0, 1, 2, 3].map((ago) => thisYear() - ago);
 
-const section = mountView(view, {
-  actions: html`<label class="year-choice">Tax Year:
-    <select class="form-select" id="tax1099Year" @change=${chooseYear}></select></label>`,
+mountView(view, {
+  purpose: 'Manage 1099-NEC forms for independent contractors and vendors',
   tabs: Object.entries(tabs).map(
     ([name, { title }]) => html`<button type="button" class="tab" role="tab" id="tab1099-${name}" aria-selected="false"
       aria-controls="contractorCenterTab" @click=${() => show1099Tab(name)}>${title}</button>`,
   ),
-  body: html`<div class="contractor-tab" role="tabpanel" id="contractorCenterTab"></div>`,
+  body: html`<div class="toolbar" role="search"><label class="year-choice">Tax Year
+      <select class="form-select" id="tax1099Year" @change=${chooseYear}></select></label></div>
+    <div class="contractor-tab" role="tabpanel" id="contractorCenterTab"></div>`,
 });
-section.querySelector('.content-title')!.after(
-  Object.assign(document.createElement('p'), {
-    className: 'text-muted center-purpose',
-    textContent: 'Manage 1099-NEC forms for independent contractors and vendors',
-  }),
-);
-
 registerView(view, {
   async onShow(tab?: string, place?: Place) {
     const year = Number(place?.year);

@@ -3,6 +3,7 @@ import { appPrompt } from '../../../frame/browser/dialogs.ts';
 import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { fillForm, readForm } from '../../../frame/browser/form.ts';
 import { latest } from '../../../frame/browser/latest.ts';
+import { settingRow } from '../../../frame/browser/main-app/setting-row.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
@@ -13,9 +14,8 @@ let container: HTMLElement | null = null;
 
 const form = (id: string) => document.getElementById(id) as HTMLFormElement;
 
-function textField(name: string, label: string, maxLength: number, className = ''): TemplateResult {
-  return html`<label class="field ${className}"><span>${label}</span><input class="form-input" name=${name} maxlength=${maxLength} autocomplete="off"></label>`;
-}
+const textField = (name: string, label: string, maxLength: number): TemplateResult =>
+  settingRow(label, html`<input class="form-input" name=${name} maxlength=${maxLength} autocomplete="off">`);
 
 const keyField = (name: string, label: string) => textField(name, label, 500);
 
@@ -33,25 +33,27 @@ export async function showPayerSettings(place: HTMLElement): Promise<void> {
   draw(
     place,
     html`<div class="payer-settings">
-      <form id="payerForm1099" @submit=${onSubmit(save1099PayerSettings)}><h2>Payer</h2>
-        <div class="form-grid">${textField('payer_name', 'Name', 75)}${textField('payer_tin', 'TIN', 11)}
-          ${textField('payer_name_line2', 'Second name line', 75, 'wide')}
-          ${textField('payer_address1', 'Address', 46)}${textField('payer_address2', 'Address, second line', 46)}
-          ${textField('payer_city', 'City', 50)}${textField('payer_state', 'State', 2)}${textField('payer_zip', 'ZIP', 10)}
-          ${textField('payer_phone', 'Phone', 40)}</div>
-        <div class="toolbar"><span class="spacer"></span><button type="submit" class="btn btn-primary writes">Save payer</button></div></form>
-      <form id="efileForm1099" @submit=${onSubmit(saveTaxBanditsSettings)}><h2>E-filing with TaxBandits</h2>
-        <p class="text-muted">Forms are filed through your own account there. Its sandbox is for trying out: nothing of it reaches the IRS.</p>
-        <div class="form-grid">${keyField('tb_client_id', 'Client ID')}${keyField('tb_client_secret', 'Client secret')}
-          ${keyField('tb_user_token', 'User token')}
-          <label class="field"><span>Environment</span><select class="form-select" name="tb_environment">
-            <option value="sandbox">Sandbox</option><option value="production">Production</option></select></label></div>
-        <p class="text-muted">${
-          settings.tb_business_id
-            ? `The payer is registered there as ${settings.tb_business_id}.`
-            : 'The payer has to be registered there once before forms can be submitted.'
-        }</p>
-        <div class="toolbar writes"><span id="taxbanditsStatus" role="status"></span><span class="spacer"></span>
+      <h2>Payer</h2>
+      <form class="card settings-card" id="payerForm1099" @submit=${onSubmit(save1099PayerSettings)}>
+        ${textField('payer_name', 'Name', 75)}${textField('payer_name_line2', 'Second name line', 75)}${textField('payer_tin', 'TIN', 11)}
+        ${textField('payer_address1', 'Address', 46)}${textField('payer_address2', 'Address, second line', 46)}
+        ${textField('payer_city', 'City', 50)}${textField('payer_state', 'State', 2)}${textField('payer_zip', 'ZIP', 10)}
+        ${textField('payer_phone', 'Phone', 40)}
+        <div class="save-bar writes"><button type="submit" class="btn btn-primary">Save payer</button></div></form>
+      <h2>E-filing with TaxBandits</h2>
+      <p class="text-muted">Forms are filed through your own account there. Its sandbox is for trying out: nothing of it reaches the IRS. ${
+        settings.tb_business_id
+          ? `The payer is registered there as ${settings.tb_business_id}.`
+          : 'The payer has to be registered there once before forms can be submitted.'
+      }</p>
+      <form class="card settings-card" id="efileForm1099" @submit=${onSubmit(saveTaxBanditsSettings)}>
+        ${keyField('tb_client_id', 'Client ID')}${keyField('tb_client_secret', 'Client secret')}${keyField('tb_user_token', 'User token')}
+        ${settingRow(
+          'Environment',
+          html`<select class="form-select" name="tb_environment">
+            <option value="sandbox">Sandbox</option><option value="production">Production</option></select>`,
+        )}
+        <div class="save-bar writes"><span id="taxbanditsStatus" role="status"></span>
           <button type="button" class="btn btn-quiet" @click=${testTaxBanditsConnection}>Test connection</button>
           <button type="button" class="btn btn-quiet" @click=${registerTaxBanditsBusiness}>Register business</button>
           <button type="submit" class="btn">Save credentials</button></div></form>

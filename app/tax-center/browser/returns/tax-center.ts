@@ -29,7 +29,10 @@ const isTab = (name: unknown): name is TabName => typeof name === 'string' && Ob
 let openTab: TabName = 'dashboard';
 
 addStyles(styles);
-mountView('tax-center', { body: html`<div class="stack" id="taxCenterContainer"></div>` });
+mountView('tax-center', {
+  purpose: 'Generate tax-ready financial packages for your CPA or tax preparer',
+  body: html`<div class="stack" id="taxCenterContainer"></div>`,
+});
 
 registerView('tax-center', {
   /** `showContent('tax-center', 'package')` opens that tab. */
@@ -49,20 +52,19 @@ export async function loadTaxCenter(tab: TabName = 'dashboard'): Promise<void> {
   const forms = taxLineCatalogue(shown.taxYear).FORMS;
   draw(
     container,
-    html`<p class="text-muted">Generate tax-ready financial packages for your CPA or tax preparer</p>
+    html`<div class="tabs" role="tablist">${Object.entries(tabs).map(
+      ([name, { title }]) => html`<button type="button" class="tab" role="tab" id="taxTab-${name}"
+          aria-controls="taxTabContent" @click=${() => showTaxTab(name)}>${title}</button>`,
+    )}</div>
       <div class="toolbar tax-choice" role="search">
-        <label class="toolbar">Tax Year: <select class="form-select" id="taxYearSelect" @change=${chooseYear}>${selectableYears().map(
+        <label class="toolbar">Tax Year <select class="form-select" id="taxYearSelect" @change=${chooseYear}>${selectableYears().map(
           (year) => html`<option value=${year} ?selected=${year === shown.taxYear}>${year}</option>`,
         )}</select></label>
-        <label class="toolbar">Return: <select class="form-select" id="taxFormSelect" ?disabled=${!mayWrite()} @change=${chooseForm}>${TAX_FORMS.map(
+        <label class="toolbar">Return <select class="form-select" id="taxFormSelect" ?disabled=${!mayWrite()} @change=${chooseForm}>${TAX_FORMS.map(
           (form) => html`<option value=${form} ?selected=${form === shown.form}>${forms[form].name}</option>`,
         )}</select></label>
       </div>
       <div class="stack" id="taxNotes"></div>
-      <div class="tabs" role="tablist">${Object.entries(tabs).map(
-        ([name, { title }]) => html`<button type="button" class="tab" role="tab" id="taxTab-${name}"
-          aria-controls="taxTabContent" @click=${() => showTaxTab(name)}>${title}</button>`,
-      )}</div>
       <div class="stack tax-tab" role="tabpanel" id="taxTabContent"></div>`,
   );
   await showTaxTab(tab);

@@ -281,8 +281,8 @@ function employeeTemplate(employeeId: number, own: readonly ListedPunch[]): Temp
 function renderPunchDetail(own: readonly ListedPunch[]): TemplateResult {
   const sorted = own.toSorted((a, b) => Date.parse(a.punch_in_at) - Date.parse(b.punch_in_at));
   return html`<div class="table-wrap"><table class="table">
-    <thead><tr><th class="col-tick"><span class="visually-hidden">Select</span></th><th class="col-date">Date</th><th>Clock In</th>
-      <th>Clock Out</th><th class="amount">Duration</th><th class="roomy tca-notes">Project / Notes</th><th class="col-status roomy">Status</th>
+    <thead><tr><th class="col-tick"><span class="visually-hidden">Select</span></th><th class="col-date">Date</th><th class="col-number">Clock In</th>
+      <th class="col-number">Clock Out</th><th class="col-quantity amount">Duration</th><th class="roomy tca-notes">Project / Notes</th><th class="col-status roomy">Status</th>
       <th class="col-actions"><span class="visually-hidden">Actions</span></th></tr></thead>
     <tbody>${repeat(sorted, ({ id }) => id, punchTemplate)}</tbody></table></div>`;
 }
