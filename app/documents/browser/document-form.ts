@@ -162,7 +162,8 @@ export class DocumentForm<
       this.currency?.fill(source),
       options.isTagged && fillTrackingFields(prefix, columns),
     ]);
-    if (copied) lines.fill(copied.items.map((line) => ({ ...line, id: undefined, time_entry_id: null })));
+    if (copied)
+      lines.fill(copied.items.map((line) => ({ ...line, id: undefined, time_entry_id: null, cost_bill_id: null })));
     else lines.fill(stored && (options.linesOf ? await options.linesOf(stored) : stored.items));
     this.begin();
   }

@@ -55,6 +55,8 @@ export interface DocumentLine {
   account_number?: string | null;
   from_group_id?: number | null;
   time_entry_id?: number | null;
+  /** The bill whose cost the line passes on. */
+  cost_bill_id?: number | null;
   /** What the line comes to, where that is the vendor's own figure. */
   amount?: number | string | null;
   /** The price in the document's currency, where the fields also show it in US dollars. */
@@ -150,6 +152,7 @@ export class DocumentLines extends LineTable<DocumentLine> {
         tax_code_id: keepsCode ? (stored?.tax_code_id ?? null) : null,
         from_group_id: Number(line.dataset.fromGroupId) || null,
         time_entry_id: stored?.time_entry_id ?? null,
+        cost_bill_id: stored?.cost_bill_id ?? null,
       };
     });
   }

@@ -38,7 +38,7 @@ export interface EstimateSummary {
   converted: number;
 }
 
-export type EstimateLine = Omit<InvoiceLine, 'time_entry_id'>;
+export type EstimateLine = Omit<InvoiceLine, 'time_entry_id' | 'cost_bill_id'>;
 
 /** An estimate's draws also say which invoice billed them. */
 export interface EstimateDraw extends ScheduledDraw {

@@ -70,4 +70,5 @@ export interface InvoiceLine extends StoredLine {
   tax_code_id: number | null;
   from_group_id: number | null;
   time_entry_id: number | null;
+  cost_bill_id: number | null;
 }

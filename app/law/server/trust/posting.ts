@@ -16,10 +16,11 @@ import { ensureTrustLiabilityAccount } from './trust-accounts.ts';
 /** Whose money moves, and where it lies. */
 export interface TrustParties extends ClientMoney {
   companyId: number;
-  accountName: string;
   liabilityId: number;
   customerName: string;
   matter: TrustMatter | null;
+  /** Of the posting that is being made. */
+  postingId: number;
 }
 
 export interface TrustMatter {
@@ -44,31 +45,37 @@ export async function validateTrustPosting(
 ): Promise<TrustParties> {
   await holdClientMoney(client, { trustAccountId, customerId });
   // Locked, the account stays one with clients' money until the posting is done.
-  const { rows: accounts } = await client.query<{ account_name: string }>(
-    'SELECT account_name FROM accounts WHERE id = $1 AND company_id = $2 AND is_trust_account FOR KEY SHARE',
-    [trustAccountId, companyId],
+  const { rows } = await client.query<FoundParties>(
+    `SELECT nextval('trust_ledger_entries_id_seq')::integer AS posting_id,
+       (SELECT customer_name FROM customers WHERE id = $3 AND company_id = $2) AS customer_name,
+       (
+         SELECT json_build_object('id', id, 'matter_number', matter_number, 'matter_name', matter_name, 'customer_id', customer_id)
+         FROM matters WHERE id = $4 AND company_id = $2
+       ) AS matter,
+       (SELECT id FROM accounts WHERE id = account.trust_liability_account_id AND is_active IS NOT FALSE) AS liability_id
+     FROM accounts account WHERE id = $1 AND company_id = $2 AND is_trust_account FOR KEY SHARE OF account`,
+    [trustAccountId, companyId, customerId, matterId],
   );
-  if (!accounts[0]) throw badRequest('Not a trust account. Flag the bank account as a trust (IOLTA) account first.');
-  const { rows: customers } = await client.query<{ customer_name: string; matter: TrustMatter | null }>(
-    `SELECT customer_name, (
-       SELECT json_build_object('id', id, 'matter_number', matter_number, 'matter_name', matter_name, 'customer_id', customer_id)
-       FROM matters WHERE id = $3 AND company_id = $2
-     ) AS matter
-     FROM customers WHERE id = $1 AND company_id = $2`,
-    [customerId, companyId, matterId],
-  );
-  const [customer] = customers;
-  if (!customer) throw notFound('Client not found');
-  if (matterId !== null) refuseForeignMatter(customer.matter, customerId);
+  const [found] = rows;
+  if (!found) throw badRequest('Not a trust account. Flag the bank account as a trust (IOLTA) account first.');
+  if (found.customer_name === null) throw notFound('Client not found');
+  if (matterId !== null) refuseForeignMatter(found.matter, customerId);
   return {
     companyId,
     trustAccountId,
     customerId,
-    accountName: accounts[0].account_name,
-    customerName: customer.customer_name,
-    matter: customer.matter,
-    liabilityId: await ensureTrustLiabilityAccount(client, companyId, trustAccountId),
+    customerName: found.customer_name,
+    matter: found.matter,
+    postingId: found.posting_id,
+    liabilityId: found.liability_id ?? (await ensureTrustLiabilityAccount(client, companyId, trustAccountId)),
   };
+}
+
+interface FoundParties {
+  posting_id: number;
+  customer_name: string | null;
+  matter: TrustMatter | null;
+  liability_id: number | null;
 }
 
 function refuseForeignMatter(matter: TrustMatter | null, customerId: number): void {
@@ -118,9 +125,7 @@ export async function writeTrustPosting(
   parties: TrustParties,
   { date, journal, entries }: TrustPosting,
 ): Promise<WrittenTrustPosting> {
-  const { rows } = await client.query<{ id: number }>("SELECT nextval('trust_ledger_entries_id_seq')::integer AS id");
-  const postingId = rows[0]!.id;
-  const posted = journal ? await insertTrustJournal(client, author, parties, postingId, date, journal) : null;
+  const posted = journal ? await insertTrustJournal(client, author, parties, date, journal) : null;
   const { rows: written } = await client.query<TrustEntry>(
     `WITH tagged AS (
        UPDATE transactions SET matter_id = $8 WHERE id = $6 AND $8::integer IS NOT NULL
@@ -140,7 +145,7 @@ export async function writeTrustPosting(
      ORDER BY place
      RETURNING *`,
     [
-      postingId,
+      parties.postingId,
       parties.companyId,
       parties.trustAccountId,
       parties.customerId,
@@ -159,11 +164,10 @@ function insertTrustJournal(
   client: Transaction,
   { companyId, userId }: Author,
   parties: TrustParties,
-  postingId: number,
   date: string,
   { type, description, reference, lines }: TrustJournal,
 ) {
-  const { trustAccountId, customerId, customerName } = parties;
+  const { trustAccountId, customerId, customerName, postingId } = parties;
   const bankLines = lines.filter((line) => line.account_id === trustAccountId);
   const moved = bankLines.reduce((sum, { debit, credit }) => sum + (toCents(debit) ?? 0) - (toCents(credit) ?? 0), 0);
   noteTrustMove(client, trustAccountId, moved);
