@@ -159,7 +159,7 @@ test('a customer registers and chooses the password behind the link in the e-mai
   await form.getByLabel('Password').fill('typed at first');
   await form.getByLabel('Customer ID').fill(String(id));
   await button('Create Account').click();
-  await page.getByText('Account created successfully! Please sign in.').waitFor();
+  await page.getByText('First open the link that we have sent to your address.').waitFor();
   const [link] = /\/api\/portal\/verify-email\/\w+/.exec(mails[0]!.part('text/plain').toString())!;
   await page.goto(link);
   assert.equal(new URL(page.url()).hash, '', 'The token leaves the address');

@@ -46,9 +46,10 @@ export function registerScreen(): TemplateResult {
     const isCreated = await submitForm(event, 'registerMessage', async () => {
       const { customerId, ...account } = valuesOf(form);
       const { user } = await portal('POST', 'register', { ...account, customerId: Number(customerId) });
-      return user.emailVerified
-        ? 'Account created successfully! Please sign in.'
-        : 'Account created successfully! Please sign in. First open the link that we have sent to your address.';
+      // It stays beside the sign-in, which would refuse them otherwise.
+      if (!user.emailVerified)
+        showMessage('loginMessage', 'First open the link that we have sent to your address.', false);
+      return 'Account created successfully! Please sign in.';
     });
     if (isCreated) setTimeout(showLogin, signInAfterMs);
   };

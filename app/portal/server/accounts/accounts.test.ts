@@ -58,11 +58,15 @@ test('a customer registers with the address on file, and chooses the password be
   assert.equal((await register()).status, 200);
   const [first, second] = mails.map((mail) => linkIn(mail, /verify-email\/(\w+)/));
   await expectRefusal(stranger.get(`/api/portal/verify-email/${first}`), 400, 'Invalid verification token');
-  const page = await fetch(`${server.url}/api/portal/verify-email/${second}`, {
-    headers: { Accept: 'text/html' },
-    redirect: 'manual',
-  });
-  assert.equal(page.headers.get('location'), `/customer-portal.html#choose=${second}`);
+  for (const Accept of ['text/html', '*/*', 'application/json, text/plain, */*']) {
+    const link = `${server.url}/api/portal/verify-email/${second}`;
+    const page = await fetch(link, { headers: { Accept }, redirect: 'manual' });
+    assert.equal(
+      page.headers.get('location'),
+      `/customer-portal.html#choose=${second}`,
+      'Also for scanners of e-mails',
+    );
+  }
   await expectRefusal(
     stranger.post('/api/portal/login', { email: 'office@hotel.example', password: 'not hers' }),
     403,
@@ -181,6 +185,35 @@ test('customers keep their own details, address and password', async () => {
     200,
   );
   assert.equal((await books.get(`/api/customers/${id}`)).body.is_active, false);
+});
+
+test('what customers can do in the company’s name has limits', async () => {
+  const { books, customer } = await shop();
+  const account = { email: 'loud@example.org', password: 'first password' };
+  const customerId = await customer('Hotel', account.email);
+  await books.post('/api/portal/register', { ...account, customerId });
+  const visitor = await signIn(account.email, account.password);
+  await expectRefusal(
+    visitor.patch('/api/portal/account/profile', { name: 'x'.repeat(101) }),
+    400,
+    'Customer name must be between 2 and 100 characters',
+  );
+  assert.equal((await visitor.patch('/api/portal/account/profile', { zip: 'SW1A 1AA', country: 'UK' })).status, 200);
+  assert.equal((await visitor.patch('/api/portal/account/profile', { zip: 'SW1A 2AA' })).status, 200);
+
+  const mails = await catchMail(books);
+  const writeTo = (newEmail: string) =>
+    visitor.post('/api/portal/account/change-email', { newEmail, password: account.password });
+  for (const name of ['a', 'b', 'c', 'd', 'e']) await writeTo(`${name}@elsewhere.example`);
+  assert.equal(mails.length, 3, 'Nobody sends e-mails to the world through the company');
+
+  await books.put(`/api/companies/${books.companyId}/archive`, {});
+  await expectRefusal(visitor.get('/api/portal/dashboard'), 401, 'Invalid or expired session');
+  await expectRefusal(
+    stranger.post('/api/portal/login', { ...account, email: 'c@elsewhere.example' }),
+    403,
+    'Account is disabled',
+  );
 });
 
 test('guessing a password ends after ten wrong ones', async () => {

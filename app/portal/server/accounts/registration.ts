@@ -61,7 +61,7 @@ export async function register(call: Call | CompanyCall) {
 }
 
 const customerSql = `SELECT customer.id, company_id, company.name AS company_name
-  FROM customers customer JOIN companies company ON company.id = company_id`;
+  FROM customers customer JOIN companies company ON company.id = company_id AND company.is_active`;
 
 async function findOwnCustomer({ companyId }: CompanyCall, id: unknown): Promise<Registrant | undefined> {
   const found = await query<Registrant>(`${customerSql} WHERE customer.id = $1 AND company_id = $2`, [
@@ -142,12 +142,14 @@ async function findByProof(token: string | undefined): Promise<Verifiable | unde
 }
 
 /**
- * Verifies the address for programs. People choose their password first: somebody else may have registered in their place, and
- * waits for nothing but this click.
+ * People choose their password before the address counts: somebody else may have registered in their place, and waits for
+ * nothing but this click. Scanners follow the links of e-mails, too, and take whatever comes; so only a program that wants JSON
+ * and nothing else verifies at once.
  */
 export async function verifyAddress({ params, headers, reply }: Call) {
   const account = await findByProof(params.token);
-  if (headers.accept?.includes('text/html')) {
+  const mustChoose = account && !account.is_known && headers.accept !== 'application/json';
+  if (mustChoose || headers.accept?.includes('text/html')) {
     if (account?.is_known) await markVerified(account);
     const place = account?.is_known ? 'verified' : account ? `choose=${params.token}` : 'invalid';
     return reply.redirect(`/customer-portal.html#${place}`);

@@ -12,9 +12,10 @@ import { deviceOf, logActivity, type PortalCall, type PortalCustomer } from './a
 
 const findSession = prepared(
   `UPDATE customer_portal_sessions session SET last_activity = now()
-   FROM customer_portal_users account
-   WHERE token = $1 AND expires_at > now() AND account.customer_id = session.customer_id AND is_active
-   RETURNING session.id AS "sessionId", session.customer_id AS "customerId", email, account.company_id AS "companyId"`,
+   FROM customer_portal_users account JOIN companies company ON company.id = account.company_id
+   WHERE token = $1 AND expires_at > now() AND account.customer_id = session.customer_id
+     AND account.is_active AND company.is_active
+   RETURNING session.id AS "sessionId", session.customer_id AS "customerId", account.email, account.company_id AS "companyId"`,
 );
 
 export async function authenticateCustomerPortal(call: Call): Promise<PortalCall> {
@@ -42,8 +43,10 @@ export async function signIn(call: Call) {
   const [email, password] = [readText(fields.email), fields.password];
   if (!email || typeof password !== 'string' || !password) throw badRequest('Email and password are required');
   const { rows } = await query<AccountRow>(
-    `SELECT customer_id, account.company_id, account.email, password_hash, account.is_active, email_verified, customer_name
+    `SELECT customer_id, account.company_id, account.email, password_hash, email_verified, customer_name,
+       account.is_active AND company.is_active AS is_active
      FROM customer_portal_users account JOIN customers customer ON customer.id = customer_id
+       JOIN companies company ON company.id = account.company_id
      WHERE account.email = $1`,
     [email],
   );

@@ -1,6 +1,6 @@
 // What signed-in customers change by themselves: their details, which are the company's own record of them, their address, their
 // password, the e-mails that they want, and whether they have an account at all.
-import { limitGuesses } from '../../../admin/server/attempts.ts';
+import { limitGuesses, limitRequests } from '../../../admin/server/attempts.ts';
 import { hashPassword, isPasswordOf } from '../../../admin/server/passwords.ts';
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, textOrNull } from '../../../frame/common/field-rules.ts';
@@ -10,8 +10,10 @@ import { query, type Transaction, transaction } from '../../../frame/server/data
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { type Columns, updateRow } from '../../../frame/server/rows.ts';
 import { customerKind } from '../../../parties/common/party-kinds.ts';
+import { validateCustomerData } from '../../../parties/common/party-payload.ts';
 import { announceParty, type PartyRow } from '../../../parties/server/parties.ts';
 import { type MailChoices, saveMailChoices } from '../../../receivables/server/payers/mail-choices.ts';
+import { limitsOf } from '../limits.ts';
 import { makeToken } from '../tokens.ts';
 import { actorOf, logActivity, type PortalCall } from './activity.ts';
 import { mailVerification } from './portal-mails.ts';
@@ -47,6 +49,7 @@ export async function changeProfile(call: PortalCall) {
   const given = Object.entries(profileColumns).filter(([field]) => typeof fields[field] === 'string');
   const columns: Columns = Object.fromEntries(given.map(([field, column]) => [column, textOrNull(fields[field])]));
   const name = textOrNull(fields.name);
+  await requireValid(call, { ...columns, name });
   const save = () =>
     transaction(async (client) => {
       if (name) columns.customer_name = await findFreeName(client, customer.companyId, customer.customerId, name);
@@ -57,6 +60,18 @@ export async function changeProfile(call: PortalCall) {
   // Somebody has taken the name at the same moment: the next one is free.
   await save().catch((error: { code?: string }) => (error.code === '23505' ? save() : Promise.reject(error)));
   return { success: true, message: 'Profile updated successfully' };
+}
+
+/** What the company's own form refuses would keep it from saving this customer again. */
+async function requireValid({ customer }: PortalCall, { name, company_name, zip, ...given }: Columns): Promise<void> {
+  const { rows } = await query<{ customer_name: string; country: string | null }>(
+    'SELECT customer_name, country FROM customers WHERE id = $1',
+    [customer.customerId],
+  );
+  const { customer_name, country } = rows[0]!;
+  const stored = { customerName: name ?? customer_name, country };
+  const checked = validateCustomerData({ ...stored, companyName: company_name, zipCode: zip, ...given });
+  if (!checked.valid) throw badRequest(checked.error);
 }
 
 /** A name that another customer has gets a number: a refusal would tell who else is a customer. */
@@ -117,6 +132,9 @@ export async function changeAddress(call: PortalCall) {
   );
   const { name: company, is_taken } = rows[0]!;
   if (is_taken) throw inUse;
+  // Each asks the company's mail server to write to an address that nobody knows yet.
+  const ofOne = { key: `portal addresses of customer ${customerId}`, most: 3 };
+  await limitRequests(limitsOf(call.ip, 'portal addresses', 20, ofOne));
   const { token, digest } = makeToken();
   const details = await mailVerification({ companyId, company, to: newEmail, token });
   if (details !== null) throw new Refusal(500, 'Failed to change email', { details });

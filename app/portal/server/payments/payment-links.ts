@@ -29,18 +29,25 @@ export interface NewPaymentLink {
   expiresAt: Date;
 }
 
-/** Each request makes a link of its own; the earlier ones stay live. */
-export async function makePaymentLink(companyId: number, invoiceId: number): Promise<NewPaymentLink> {
+/**
+ * Each request makes a link of its own; the earlier ones stay live. One that its payer makes begins with the cards that were
+ * declined before, or they could be tried out without end.
+ */
+export async function makePaymentLink(
+  companyId: number,
+  invoiceId: number,
+  { isForPayer = false } = {},
+): Promise<NewPaymentLink> {
   await requireOwn(database, companyId, { invoices: [invoiceId] });
   const { token, digest } = makeToken();
   const expiresAt = new Date();
   expiresAt.setDate(expiresAt.getDate() + liveDays);
-  await query('INSERT INTO payment_portal_tokens (company_id, invoice_id, token, expires_at) VALUES ($1, $2, $3, $4)', [
-    companyId,
-    invoiceId,
-    digest,
-    expiresAt,
-  ]);
+  await query(
+    `INSERT INTO payment_portal_tokens (company_id, invoice_id, token, expires_at, declined_payments)
+     SELECT $1, $2, $3, $4, COALESCE(max(declined_payments), 0)
+     FROM payment_portal_tokens WHERE $5 AND invoice_id = $2 AND expires_at > now()`,
+    [companyId, invoiceId, digest, expiresAt, isForPayer],
+  );
   return { token, url: publicAddress(`/pay/${token}`), expiresAt };
 }
 
@@ -64,7 +71,9 @@ export async function findObstacles(author: Author, invoiceId: number): Promise<
 
 export async function findPaymentLink(token: string | undefined): Promise<PaymentLink> {
   const { rows } = await query<PaymentLink>(
-    'SELECT id, company_id, invoice_id FROM payment_portal_tokens WHERE token = $1 AND expires_at > now()',
+    `SELECT link.id, company_id, invoice_id
+     FROM payment_portal_tokens link JOIN companies company ON company.id = company_id AND company.is_active
+     WHERE token = $1 AND expires_at > now()`,
     [digestOf(token ?? '')],
   );
   if (!rows[0]) throw notFound('Payment link not found or expired');

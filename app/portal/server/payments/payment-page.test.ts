@@ -24,7 +24,7 @@ async function shop(fields: object = {}) {
   const path = `/api/public/payment-portal/${token}`;
   const pay = (asked: object = {}) =>
     stranger.post(`${path}/pay`, { amount: 100, stripePaymentMethodId: 'pm_good', ...asked });
-  return { books, id, link, path, pay };
+  return { books, id, customerId: customer_id, link, path, pay };
 }
 
 test('a link shows its invoice and no more, and takes a card and PayPal until nothing is owed', async () => {
@@ -98,7 +98,7 @@ test('each link is live for 30 days by itself, and answers for its own payments 
 });
 
 test('a link takes no more cards after 20 declined ones, however many are tried at once', async () => {
-  const { pay } = await shop();
+  const { books, id, customerId, link, pay } = await shop();
   gateways.cards = { pm_bad: 'declined' };
   const tries = await Promise.all(
     Array.from({ length: 25 }, () => pay({ amount: 1, stripePaymentMethodId: 'pm_bad' })),
@@ -106,6 +106,26 @@ test('a link takes no more cards after 20 declined ones, however many are tried 
   const declined = tries.filter(({ body }) => body.declined).length;
   assert.equal(declined, 20, JSON.stringify(tries.map(({ status, body }) => [status, body.error])));
   await expectRefusal(pay(), 429, /ask the company for a new link/);
+
+  const account = { email: 'office@hotel.example', password: 'first password' };
+  await books.post('/api/portal/register', { ...account, customerId });
+  const { token } = (await stranger.post('/api/portal/login', account)).body;
+  const customer = callerWith(server.url, { Authorization: `Bearer ${token}` });
+  const { url } = (await customer.post(`/api/portal/invoices/${id}/payment-link`)).body;
+  const again = `/api/public/payment-portal/${url.split('/').at(-1)}/pay`;
+  const card = { amount: 1, stripePaymentMethodId: 'pm_bad' };
+  await expectRefusal(stranger.post(again, card), 429, /ask the company/);
+  const { token: fresh } = await link();
+  assert.equal((await stranger.post(`/api/public/payment-portal/${fresh}/pay`, card)).body.declined, true);
+});
+
+test('nobody pays a company while it is archived', async () => {
+  const { books, path, pay } = await shop();
+  await books.put(`/api/companies/${books.companyId}/archive`, {});
+  await expectRefusal(stranger.get(path), 404, 'Payment link not found or expired');
+  await expectRefusal(pay(), 404, 'Payment link not found or expired');
+  await books.put(`/api/companies/${books.companyId}/unarchive`, {});
+  assert.equal((await pay()).status, 200);
 });
 
 test('what an invoice may be paid with holds for its link, too', async () => {

@@ -95,7 +95,7 @@ export async function readInvoice(call: PortalCall) {
 
 /** Leads to the page on which the customer pays the invoice. */
 export async function payInvoice(call: PortalCall) {
-  const { url } = await makePaymentLink(call.customer.companyId, await ownInvoiceId(call));
+  const { url } = await makePaymentLink(call.customer.companyId, await ownInvoiceId(call), { isForPayer: true });
   return { success: true, url };
 }
 

@@ -64,7 +64,9 @@ const withParties = `
     JOIN companies company ON company.id = estimates.company_id`;
 
 export async function fetchEstimateByToken(token: string): Promise<SignedEstimate | null> {
-  const { rows } = await query<SignedEstimate>(`${withParties} WHERE acceptance_token = $1`, [token]);
+  const { rows } = await query<SignedEstimate>(`${withParties} WHERE acceptance_token = $1 AND company.is_active`, [
+    token,
+  ]);
   return rows[0] ?? null;
 }
 
@@ -152,7 +154,9 @@ export async function holdByToken(client: Transaction, token: string): Promise<A
   const { rows } = await client.query<AnsweredEstimate>(
     `SELECT id, company_id, status, total_amount, accepted_at, declined_at, acceptance_token_expires_at,
        (SELECT acceptance_terms_text FROM companies WHERE id = company_id) AS company_acceptance_terms
-     FROM estimates WHERE acceptance_token = $1 FOR NO KEY UPDATE`,
+     FROM estimates
+     WHERE acceptance_token = $1 AND EXISTS (SELECT FROM companies WHERE id = company_id AND is_active)
+     FOR NO KEY UPDATE`,
     [token],
   );
   return rows[0] ?? null;
