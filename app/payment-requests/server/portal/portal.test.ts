@@ -69,6 +69,11 @@ test('what a payee sent is kept, also where it can hardly be read', async () => 
   const rope = requests.find((each: any) => each.title === 'Rope');
   const { messages } = (await books.get(`/api/tamrix/requests/${rope.id}`)).body;
   assert.match(messages[0].message, /lost.png/);
+
+  // What can't be told apart waits there, and holds up nobody.
+  portal.waiting.set('Quay', [{ title: 'Nameless' }, { title: 'Nameless too' }]);
+  portal.submit('Quay', { title: 'Tar', amount: 5 });
+  assert.deepEqual([await pull(books), await check(books)], [1, 2]);
 });
 
 test('each company has its own submissions, whatever it is called later', async () => {

@@ -43,13 +43,17 @@ async function fetchAll(companyId: number): Promise<number> {
   if (!(await isKnownToCloud())) throw badRequest('This installation is not connected to the payee portal');
   await tellPortal(companyId);
   const identifier = await keepIdentifier(companyId);
+  /** The portal may hand out again what waits, or what it was told has arrived. */
+  const seen = new Set<string>();
   let imported = 0;
   for (;;) {
-    const page = await readPage(identifier).catch((error) => {
+    const handedOut = await readPage(identifier).catch((error) => {
       // What has arrived so far is worth more than the failure; the rest comes next time.
       if (imported > 0) return [];
       throw error;
     });
+    const page = handedOut.filter(({ id }) => !seen.has(String(id)));
+    for (const { id } of page) seen.add(String(id));
     const outcomes = await storeAll(companyId, page);
     imported += outcomes.filter((outcome) => outcome === 'new').length;
     const ids = page.map((submission) => submission.id).filter((_, place) => outcomes[place] !== 'waits');
@@ -146,9 +150,11 @@ async function keep(
   submission: Submission,
   { files, lost }: FetchedFiles,
 ): Promise<Outcome> {
+  const key = readText(submission.id);
+  if (!key) throw new Error('it has no id');
   const { rowCount } = await client.query(
     'INSERT INTO tamrix_submissions (company_id, submission_key) VALUES ($1, $2) ON CONFLICT DO NOTHING',
-    [companyId, String(submission.id)],
+    [companyId, key],
   );
   if (rowCount === 0) return 'known';
   const origin = await findOrigin(client, companyId, submission);

@@ -70,7 +70,7 @@ export async function createRequest(
   const summary = `Payment request ${request_number} over ${formatMoney(toCents(request.amount)!)} received: ${request.title}`;
   auditChange(client, companyId, actor, 'payment request', request.id, 'create', summary);
   client.afterCommit(() => {
-    void sendTamrixNewRequestAlert(request, companyId);
+    if (approval_chain_id !== null) void sendTamrixNewRequestAlert(request, companyId);
     tellSoon(request, 'submitted');
   });
   return request;
