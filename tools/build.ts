@@ -6,6 +6,7 @@ import { dirname, extname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { brotliCompress, constants, gzip } from 'node:zlib';
 import { type BuildOptions, type BuildResult, build, context, type Plugin } from 'esbuild';
+import { buildAgentKnowledge } from './agent-knowledge.ts';
 import { chunkFolder, type Files, type NamedFiles, nameChunks } from './chunk-names.ts';
 
 const root = join(import.meta.dirname, '..');
@@ -84,13 +85,21 @@ function findEntryPoints(): string[] {
 function writePages(folder: string, { outputFiles, metafile }: BuildResult<ReturnType<typeof bundling>>): void {
   const built = new Map(outputFiles.map((file) => [pathBelow(root, file.path), file.contents]));
   const scripts = nameChunks(built, metafile);
-  const files: Files = new Map([...readStaticFiles(), ...scripts.files]);
+  const files: Files = new Map([...readStaticFiles(), ...readKnowledge(folder), ...scripts.files]);
   for (const [path, content] of files) {
     const complete = extname(path) === '.html' ? addAddresses(content, scripts) : content;
     files.set(path, complete);
     writeIfChanged(join(folder, path), complete);
   }
   removeOutdated(folder, files);
+}
+
+/** What the assistant knows of the program. Without help pages it keeps what it has. */
+function readKnowledge(folder: string): Files {
+  const name = 'agent-knowledge.json';
+  const built = buildAgentKnowledge();
+  if (built) return new Map([[name, Buffer.from(built)]]);
+  return new Map(existsSync(join(folder, name)) ? [[name, readFileSync(join(folder, name))]] : []);
 }
 
 function readStaticFiles(): Files {

@@ -1,8 +1,10 @@
 // What the assistant offers to the page. Nothing of it is there before the first screen stands.
 import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
+import { assistantTools, fill } from '../../frame/browser/places.ts';
 import { request } from '../../frame/browser/request.ts';
 import { state } from '../../frame/browser/state.ts';
 import { applyAssistantName, getAssistantName } from './chat/persona.ts';
+import { inForm, inHeader } from './chat/tools.ts';
 
 export const entry: AreaEntry = {
   views: [
@@ -26,9 +28,10 @@ export const entry: AreaEntry = {
       show: async (container) => (await import('./settings/settings.ts')).AIAgentSettings.init(container),
     },
   ],
+  fills: [fill(assistantTools, { inHeader, inForm })],
   async onCompanyOpened() {
-    if (state.role === 'contractor') return;
     (await import('./chat/launcher.ts')).showLauncher();
+    if (state.role === 'contractor') return;
     await (await import('./staged/inbox.ts')).StagedInbox.refresh();
   },
 };

@@ -10,6 +10,7 @@ import { keepTyped } from './inputs/typed-ahead.ts';
 import { askFor } from './latest.ts';
 import { focusDialog, hideDialog, openDialogs, showDialog } from './modal-stack.ts';
 import { dropRefusals, showFailure } from './notice.ts';
+import { assistantTools } from './places.ts';
 import { newRequestKey, RequestError } from './request.ts';
 import { unsavedChanges } from './unsaved-changes.ts';
 
@@ -295,6 +296,8 @@ function addMaximizeButton(modal: HTMLElement): void {
       html`<button type="button" class="modal-maximize-btn">${icon('maximize')}</button>`,
     );
     button.addEventListener('click', () => toggleModalMaximize(box, button!));
+    const tool = behaviours.get(modal.id)?.save && assistantTools.content?.inForm;
+    if (tool) button.before(drawInto(group, html`<span>${tool}</span>`));
     group.append(closeButton);
   }
   setMaximized(box, button, false);

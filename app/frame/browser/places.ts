@@ -1,17 +1,18 @@
 // What an area leaves open for one that comes after it, which it can't import. The place says by its type what belongs there;
 // the later area fills it with `fills` of its entry.
+import type { Content } from './draw.ts';
 
-export interface PlaceFor<Content> {
+export interface PlaceFor<What> {
   /** Missing where no area fills the place: then the screen offers nothing there. */
-  content?: Content;
+  content?: What;
 }
 
 /** `export const memorizeTrip = placeFor<(trip: Trip) => unknown>();` in the `places.ts` of the area that has the screen. */
-export const placeFor = <Content>(): PlaceFor<Content> => ({});
+export const placeFor = <What>(): PlaceFor<What> => ({});
 
 /** `fills: [fill(memorizeTrip, async (trip) => (await import('./memorizing.ts')).memorizeTrip(trip))]` */
 export const fill =
-  <Content>(place: PlaceFor<Content>, content: Content): (() => void) =>
+  <What>(place: PlaceFor<What>, content: What): (() => void) =>
   () => {
     place.content = content;
   };
@@ -26,6 +27,9 @@ export const helpDesk = placeFor<{
   joinCommunity(): unknown;
   askCommunity(): unknown;
 }>();
+
+/** The ways to the assistant: in the header, and in the head of each form, which covers that. */
+export const assistantTools = placeFor<{ inHeader: Content; inForm: Content }>();
 
 /** Greets whoever begins with the program. True when it did: then nobody is asked anything else at this start. */
 export const greet = placeFor<() => Promise<boolean>>();

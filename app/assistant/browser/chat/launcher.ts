@@ -1,34 +1,23 @@
-// The way into the chat on every screen: a button, Ctrl+K, and the assistant's name typed outside of fields. The chat itself loads when
-// it is first opened.
+// The way into the chat on every screen: buttons, Ctrl+K, and the assistant's name typed outside of fields. The chat itself loads when it
+// is first opened.
 import { onBrandLoaded } from '../../../frame/browser/branding.ts';
-import { addStyles, drawInto, html } from '../../../frame/browser/draw.ts';
-import { icon } from '../../../frame/browser/icons.ts';
-import { onSignedOut } from '../../../frame/browser/state.ts';
-import styles from './launcher.css' with { type: 'text' };
 import { applyAssistantName, getAssistantName } from './persona.ts';
+import { toggleChat } from './tools.ts';
 import { isChatOpen, mayAsk } from './visibility.ts';
 
 const longestPauseMs = 1500;
 
 let isListening = false;
 
-export const toggleChat = async (): Promise<void> => (await import('./panel.ts')).toggleAIChat();
-
 /** Runs each time that a company has opened. */
 export function showLauncher(): void {
   if (!isListening) start();
-  document.getElementById('assistantLauncher')!.hidden = !mayAsk();
+  document.documentElement.classList.toggle('without-assistant', !mayAsk());
   applyAssistantName();
 }
 
 function start(): void {
   isListening = true;
-  addStyles(styles);
-  const button = drawInto(
-    document.body,
-    html`<button type="button" id="assistantLauncher" data-assistant data-assistant-title @click=${toggleChat}>${icon('assistant')}</button>`,
-  );
-  onSignedOut(() => (button.hidden = true));
   onBrandLoaded(applyAssistantName);
   document.addEventListener('keydown', (event) => {
     if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'k' && mayAsk()) {

@@ -2,7 +2,7 @@
 // installation, so its primary administrator alone changes it; names are this browser's.
 import { whileBusy } from '../../../frame/browser/busy-button.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
-import { draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
+import { addStyles, draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { switchRow } from '../../../frame/browser/main-app/setting-row.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -12,6 +12,9 @@ import type { Usage } from '../agent/agent-loop.ts';
 import type { AgentConfig } from '../chat/model-bar.ts';
 import { applyAssistantName, getAssistantName, nameKey } from '../chat/persona.ts';
 import { avatar } from '../places.ts';
+import styles from './settings.css' with { type: 'text' };
+
+addStyles(styles);
 
 const configPath = '/api/ai/agent-config';
 
@@ -39,7 +42,7 @@ const find = <Element extends HTMLElement>(id: string) => document.getElementByI
 const isOn = (id: string) => find<HTMLInputElement>(id).checked;
 
 function show(): void {
-  draw(container, [state.user?.isPrimaryAdmin ? installationTemplate() : nothing, ownTemplate()]);
+  draw(container, [ownTemplate(), state.user?.isPrimaryAdmin ? installationTemplate() : nothing]);
   void showStatus();
 }
 
@@ -70,7 +73,7 @@ function ownTemplate(): TemplateResult {
     writeStored(key, (event.target as HTMLInputElement).value.trim() || null);
     applyAssistantName();
   };
-  return html`<p id="aiStatusLine" class="text-muted"></p>
+  return html`<div class="setting"><p id="aiStatusLine"></p></div>
     <label class="setting"><span><strong>Its name</strong><p>In this browser.</p></span>
       <input class="form-input" id="aiAssistantNameInput" maxlength="40" placeholder=${getAssistantName()}
         .value=${readStored(nameKey) ?? ''} @change=${keep(nameKey)}></label>

@@ -21,11 +21,6 @@ const path = '/api/staged-transactions';
 
 let items: readonly StagedItem[] = [];
 
-const badge = drawInto<HTMLButtonElement>(
-  document.body,
-  html`<button type="button" id="stagedInboxBadge" data-assistant title="Staged transactions awaiting your review" hidden
-    @click=${() => open()}>${icon('clock')}Staged <span id="stagedInboxCount"></span></button>`,
-);
 const panel = drawInto<HTMLElement>(
   document.body,
   html`<aside id="stagedInboxPanel" data-assistant aria-labelledby="stagedInboxTitle" inert>
@@ -98,7 +93,7 @@ export async function refresh(): Promise<void> {
 }
 
 function drawPending(): void {
-  badge.hidden = items.length === 0;
+  document.getElementById('stagedInboxBadge')!.hidden = items.length === 0;
   document.getElementById('stagedInboxCount')!.textContent = String(items.length);
   draw(document.getElementById('stagedInboxList')!, items.length ? items.map(cardTemplate) : nothingStaged);
 }

@@ -10,10 +10,9 @@ import { onStagedChanged } from './staging.ts';
 
 let viewStatus: StagedItem['status'] = 'pending';
 
-const view = mountView('staged', {
-  tabs: html`<span id="stagedViewTabs" class="contents"></span>`,
-  body: html`<div id="stagedViewList"></div>`,
-});
+const view = mountView('staged', { tabs: ' ', body: html`<div id="stagedViewList"></div>` });
+const tabs = view.querySelector<HTMLElement>('.tabs')!;
+tabs.id = 'stagedViewTabs';
 const list = document.getElementById('stagedViewList')!;
 
 registerView('staged', { onShow: show });
@@ -36,7 +35,7 @@ function drawTabs(pending: number): void {
     void show();
   };
   draw(
-    document.getElementById('stagedViewTabs')!,
+    tabs,
     stagedStatuses.map(
       (status) => html`<button type="button" class="tab ${status === viewStatus ? 'active' : ''}" role="tab"
         aria-selected=${status === viewStatus} @click=${() => choose(status)}

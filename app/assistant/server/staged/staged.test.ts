@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openBooks, readBalances } from '../../../../tools/testing/books.ts';
+import { letCrowdWork } from '../../../../tools/testing/crowd.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { query } from '../../../frame/server/database.ts';
 import { requestKeyJob } from '../../../frame/server/request-keys.ts';
@@ -97,4 +98,47 @@ test('an item waits until it is complete, is written on, and is declined for goo
   await books.post(`${path}/${id}/decline`);
   assert.equal((await approve(id)).status, 404);
   assert.equal((await books.post(`${path}/${id}/resolve`)).status, 404);
+});
+
+test('while people approve, save and decline the same items in several windows, each is booked once at most', async () => {
+  const crowd = await owner.createCompany();
+  const { accounts: own } = await openBooks(crowd.companyId);
+  const lines = [
+    { account_id: own.Rent, debit: 1, credit: 0 },
+    { account_id: own.Checking, debit: 0, credit: 1 },
+  ];
+  const partner = await crowd.addMember('admin');
+  const done = new Set<string>();
+  await letCrowdWork(
+    8,
+    async (seed) => {
+      const item = { action_type: 'open_check_modal', payload: { entries: lines, description: `Item ${seed}` } };
+      const { id, request_key } = (await crowd.post(path, item)).body.item;
+      const form = { transactionDate: '2026-05-04', description: `Item ${seed}`, entries: lines, request_key };
+      const deeds: Record<string, (session: typeof crowd) => Promise<{ status: number }>> = {
+        approve: (session) => session.post(`${path}/${id}/approve`),
+        save: (session) => session.post('/api/transactions', form),
+        decline: (session) => session.post(`${path}/${id}/decline`),
+        list: (session) => session.get(path),
+      };
+      const names = Object.keys(deeds);
+      await Promise.all(
+        Array.from({ length: 1 + (seed % 4) * 2 }, async (_, index) => {
+          const name = names[(seed * 7 + index * 3) % names.length]!;
+          const { status } = await deeds[name]!(index % 2 ? crowd : partner);
+          if (status < 300) done.add(name);
+          else assert.ok([404, 409].includes(status), `${name} answered ${status}`);
+        }),
+      );
+    },
+    () => ['approve', 'save', 'decline'].filter((name) => !done.has(name)),
+  );
+  const { rows } = await query(
+    'SELECT description, count(*) FROM transactions WHERE company_id = $1 GROUP BY 1 HAVING count(*) > 1',
+    [crowd.companyId],
+  );
+  assert.deepEqual(rows, []);
+  const balances = await readBalances(crowd.companyId);
+  const posted = await query('SELECT FROM transactions WHERE company_id = $1', [crowd.companyId]);
+  assert.deepEqual(balances, { Checking: 0 - posted.rowCount!, Rent: posted.rowCount });
 });

@@ -4,7 +4,7 @@ import { branding } from '../branding.ts';
 import { draw, drawInto, html, nothing, type TemplateResult } from '../draw.ts';
 import { allQuickActions, findView } from '../entries.ts';
 import { icon } from '../icons.ts';
-import { helpDesk } from '../places.ts';
+import { assistantTools, helpDesk } from '../places.ts';
 import { logout } from '../requests/session.ts';
 import { askForCompany, mayWrite, state } from '../state.ts';
 import { zoomFactor, zoomIn, zoomOut } from '../zoom.ts';
@@ -75,7 +75,7 @@ function drawHeader(): void {
       ${updateBadge('header')}
       <button type="button" id="connectionStatus" class="header-button connection-status local" title="Connection"
         @click=${showConnectionInfo}><span id="connectionText">Local</span></button>
-      ${quickActionMenu()} ${helpMenu()} ${bell()}
+      ${quickActionMenu()} ${assistantTools.content?.inHeader} ${helpMenu()} ${bell()}
       <span id="welcomeText"></span>
       <span id="roleBadgeHeader" class="badge" hidden></span>
       ${userMenu()}

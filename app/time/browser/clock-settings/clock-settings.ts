@@ -197,7 +197,7 @@ async function pair(): Promise<false> {
   const scanned = `${address}#${new URLSearchParams({ token, name: device_name })}`;
   draw(
     part('tcsPairResult'),
-    html`<div class="stack"><p>Device Token (copy this now — it won't be shown again):</p><code class="punch-url">${token}</code>
+    html`<div class="stack"><p>Device Token (copy this now — it won't be shown again):</p><code class="punch-url" data-secret>${token}</code>
       <ol><li>Open <a href=${address} target="_blank" rel="noopener">${address}</a> on the device.${
         address.startsWith('https:') ? " Accept its warning once: the certificate is this server's own." : nothing
       }</li>

@@ -18,7 +18,7 @@ const modal = mountModal({
   title: html`<span id="tcsPinTitle"></span>`,
   size: 'small',
   body: html`<p>Enter a 4-8 digit PIN, or leave blank to auto-generate.</p>
-    <label class="field"><span>PIN</span><input class="form-input tcs-pin" id="tcsNewPin" maxlength="8" inputmode="numeric"
+    <label class="field"><span>PIN</span><input class="form-input tcs-pin" id="tcsNewPin" data-secret maxlength="8" inputmode="numeric"
       autocomplete="off" placeholder="(leave blank for random)"></label>
     <div class="form-grid">${ruleField('tcsPinPhoto', 'Photo at clock-in')}${ruleField('tcsPinGeo', 'Location at clock-in')}</div>
     <label class="checkbox"><input type="checkbox" id="tcsPinEnabled"> May use the time clock</label>
@@ -80,7 +80,7 @@ async function save(): Promise<false> {
   });
   draw(
     part('tcsPinResult'),
-    html`<p>PIN set successfully:</p><output class="tcs-pin-shown">${answer.pin}</output>
+    html`<p>PIN set successfully:</p><output class="tcs-pin-shown" data-secret>${answer.pin}</output>
       <p class="message message-warning">${icon('warning')} Share this PIN with the employee now — it cannot be retrieved later.</p>`,
   );
   showDone(true);

@@ -91,7 +91,7 @@ export class PunchLinkBox {
     const button = (sign: IconName, text: string, run: () => unknown) =>
       html`<button type="button" class="btn btn-small" @click=${run}>${icon(sign)}${text}</button>`;
     return html`<div class="stack"><div><span class="field-label">Punch URL:</span>
-        <code class="punch-url">${addressOf(this.link)}</code></div>
+        <code class="punch-url" data-secret>${addressOf(this.link)}</code></div>
       <div class="toolbar">${button('copy', 'Copy URL', () => this.copy())}${button('phone', 'Show QR Code', () => this.showQR())}
         ${button('repeat', 'Regenerate', () => this.regenerate())}${button('delete', 'Revoke', () => this.revoke())}</div>
       ${this.link.cloud_warning ? html`<p class="message message-warning">${icon('warning')} ${this.link.cloud_warning}</p>` : nothing}
