@@ -113,11 +113,25 @@ function readAged(document: AgedInvoice | AgedBill): AgedDocument {
   if ('invoiceId' in document) {
     const { invoiceId, customerId, customerName, invoiceNumber, invoiceDate } = document;
     const opens = invoiceId === null ? entryOf(document) : { record: { type: 'invoice', id: invoiceId } };
-    return { ...rest, partyId: customerId, party: customerName ?? '', number: invoiceNumber, date: invoiceDate, opens };
+    return {
+      ...rest,
+      partyId: customerId,
+      party: customerName ?? 'No customer',
+      number: invoiceNumber,
+      date: invoiceDate,
+      opens,
+    };
   }
   const { billId, transactionId, vendorId, vendorName, billNumber, billDate } = document;
   const opens = billId === null ? entryOf({ transactionId }) : { record: { type: 'bill', id: billId } };
-  return { ...rest, partyId: vendorId, party: vendorName ?? '', number: billNumber ?? '', date: billDate, opens };
+  return {
+    ...rest,
+    partyId: vendorId,
+    party: vendorName ?? 'No vendor',
+    number: billNumber ?? '',
+    date: billDate,
+    opens,
+  };
 }
 
 const sumOf = (documents: readonly AgedDocument[]): number =>

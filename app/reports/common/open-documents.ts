@@ -49,9 +49,9 @@ export interface Aging<Document> {
 }
 
 export interface AgedInvoice {
-  /** Null for money that pays no invoice yet, whose amount is below 0. */
+  /** Null for money that pays no invoice yet, whose amount is below 0, and for plain entries on receivables. */
   invoiceId: number | null;
-  /** Of such a payment or credit. */
+  /** Of such a payment, credit or entry. */
   transactionId?: number | null;
   customerId: number | null;
   customerName: string | null;
@@ -63,9 +63,9 @@ export interface AgedInvoice {
 }
 
 export interface AgedBill {
-  /** Null for a payment that pays no bill yet, whose amount is below 0. */
+  /** Null for a payment that pays no bill yet, whose amount is below 0, and for plain entries on payables. */
   billId: number | null;
-  /** Of such a payment. */
+  /** Of such a payment or entry. */
   transactionId: number | null;
   vendorId: number | null;
   vendorName: string | null;

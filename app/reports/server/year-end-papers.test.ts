@@ -18,7 +18,11 @@ async function done(answer: Promise<{ status: number; body: any }>): Promise<any
   return body;
 }
 
-const accounts = (await books.get('/api/accounts')).body as { id: number; account_name: string }[];
+const accounts = (await books.get('/api/accounts')).body as {
+  id: number;
+  account_name: string;
+  account_type: string;
+}[];
 const bank = accounts.find((account) => account.account_name === 'Business Checking')!.id;
 const customer_id = (await done(books.post('/api/customers', { customer_name: 'Harbour Hotel' }))).id;
 const vendor_id = (await done(books.post('/api/vendors', { vendor_name: 'Kiln & Sons' }))).id;
@@ -88,6 +92,38 @@ test('agings, stock and the paper for directors agree with the balance sheet, wh
   assert.deepEqual([now.payables, now.goods], [0, [14, 91]]);
   await checkReceivables(companyId);
   assert.deepEqual(await readStock(companyId), { Mug: [14, 91] });
+});
+
+test('what people enter on receivables and payables without a document stands in the agings by party', async () => {
+  const byHand = async (transaction_date: string, type: string, name: string, more: object, owed: number) => {
+    const { id: owing } = accounts.find(({ account_type }) => account_type === type)!;
+    const [debit, credit] = (type === 'Accounts Receivable') === owed > 0 ? [owing, bank] : [bank, owing];
+    const amount = Math.abs(owed);
+    const entries = [
+      { account_id: debit, debit: amount, ...(debit === owing ? more : {}) },
+      { account_id: credit, credit: amount, ...(credit === owing ? more : {}) },
+    ];
+    await done(books.post('/api/transactions', { transaction_date, description: name, entries }));
+  };
+  const { receivables, payables } = await papers();
+  const hotel = { entity_type: 'customer', entity_id: customer_id };
+  const kiln = { entity_type: 'vendor', entity_id: vendor_id };
+  await byHand('2025-11-21', 'Accounts Receivable', 'Opening balance', hotel, 70);
+  await byHand('2025-12-31', 'Accounts Receivable', 'Bad debts', {}, -9);
+  await byHand('2025-11-21', 'Accounts Payable', 'Opening balance', kiln, 90);
+  await byHand('2025-12-30', 'Accounts Payable', 'Advance', kiln, -30);
+  await byHand('2025-12-30', 'Accounts Payable', 'Correction', {}, -4);
+  const after = await papers();
+  assert.deepEqual(
+    [after.receivables, after.payables],
+    [receivables + 70 - 9, payables + 90 - 30 - 4].map((sum) => Number(sum.toFixed(2))),
+  );
+  const { agingBuckets } = await runReport(companyId, 'ar-aging', yearEnd);
+  const plain = (bucket: string) =>
+    agingBuckets[bucket]
+      .filter((each: any) => each.invoiceNumber.startsWith('General Journal'))
+      .map((each: any) => [each.customerName, each.daysOverdue, each.amountDue]);
+  assert.deepEqual([plain('days31_60'), plain('current')], [[['Harbour Hotel', 40, 70]], [[null, 0, -9]]]);
 });
 
 /** Fails unless they agree with the balance sheet of their day. */

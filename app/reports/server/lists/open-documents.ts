@@ -51,13 +51,19 @@ export async function readReceivablesAging(
   call: ReportCall,
   asOfDate: string,
 ): Promise<Aging<AgedInvoice>> {
-  const source = openInvoices(await isLatestDay(client, call.companyId, asOfDate));
+  const isByNow = await isLatestDay(client, call.companyId, asOfDate);
+  const source = openInvoices(isByNow);
   const invoices = await readInvoices<AgedInvoice & { invoiceId: number }>(client, call, asOfDate, source, agedColumns);
   // Sorted here, since the database sends each as soon as it is found that way.
   invoices.sort((one, other) => other.daysOverdue - one.daysOverdue || one.invoiceId - other.invoiceId);
-  const isFiltered = parseReportInvoiceFilters(call).hasFilters;
-  const unused = isFiltered ? [] : await readUnusedMoney(client, call.companyId, asOfDate);
-  return age<AgedInvoice>(asOfDate, [...invoices, ...unused]);
+  if (parseReportInvoiceFilters(call).hasFilters) return age<AgedInvoice>(asOfDate, invoices);
+  const owed: AgedInvoice[] = [...invoices, ...(await readUnusedMoney(client, call.companyId, asOfDate))];
+  const plain = await readPlainEntries(client, call.companyId, 'customer', asOfDate, { isByNow, owed });
+  const entries = plain.map(({ partyId, partyName, number, date, ...entry }) => ({
+    ...{ ...entry, invoiceId: null, customerId: partyId, customerName: partyName, invoiceNumber: number },
+    ...{ invoiceDate: date, dueDate: null },
+  }));
+  return age<AgedInvoice>(asOfDate, [...owed, ...entries]);
 }
 
 export function payablesAgingHandler(call: ReportCall): Promise<Aging<AgedBill>> {
@@ -73,9 +79,14 @@ export async function readPayablesAging(client: Runner, call: ReportCall, asOfDa
       amountDue: balanceDue,
     }),
   );
-  const isFiltered = parseReportBillFilters(call).hasFilters;
-  const payments = isFiltered ? [] : await readUnappliedPayments(client, call.companyId, asOfDate);
-  return age<AgedBill>(asOfDate, [...bills, ...payments]);
+  if (parseReportBillFilters(call).hasFilters) return age<AgedBill>(asOfDate, bills);
+  const owed: AgedBill[] = [...bills, ...(await readUnappliedPayments(client, call.companyId, asOfDate))];
+  const plain = await readPlainEntries(client, call.companyId, 'vendor', asOfDate, { isByNow, owed });
+  const entries = plain.map(({ partyId, partyName, number, date, ...entry }) => ({
+    ...{ ...entry, billId: null, vendorId: partyId, vendorName: partyName, billNumber: number },
+    ...{ billDate: date, dueDate: null },
+  }));
+  return age<AgedBill>(asOfDate, [...owed, ...entries]);
 }
 
 /** Nothing is dated later, so what is open by now was open then: that is read quickest. Checks may be dated ahead. */
@@ -231,6 +242,65 @@ async function readUnappliedPayments(client: Runner, companyId: number, asOfDate
      FROM (${unappliedVendorPaymentsAllSql('$2::date')}) payment JOIN vendors ON vendors.id = vendor_id
      ORDER BY transaction_date, transaction_id`,
     [companyId, asOfDate],
+  );
+  return rows;
+}
+
+interface PlainEntry {
+  transactionId: number;
+  partyId: number | null;
+  partyName: string | null;
+  number: string;
+  date: string;
+  daysOverdue: number;
+  amountDue: number;
+}
+
+/**
+ * Opening balances, bad debts and corrections that people entered on receivables or payables without a document. Most books
+ * have none: they are looked for where the documents don't come to what the ledger says.
+ */
+async function readPlainEntries(
+  client: Runner,
+  companyId: number,
+  party: 'customer' | 'vendor',
+  asOfDate: string,
+  { isByNow, owed }: { isByNow: boolean; owed: readonly Aged[] },
+): Promise<PlainEntry[]> {
+  const isVendor = party === 'vendor';
+  const accountType = isVendor ? 'Accounts Payable' : 'Accounts Receivable';
+  const { rows: ledger } = await client.query<{ balance: number }>(
+    isByNow
+      ? 'SELECT COALESCE(sum(balance), 0)::float8 AS balance FROM accounts WHERE company_id = $1 AND account_type = $2'
+      : `SELECT COALESCE(sum(CASE WHEN $4 THEN credit - debit ELSE debit - credit END), 0)::float8 AS balance
+         FROM accounts account JOIN transaction_entries line ON line.account_id = account.id
+         WHERE account.company_id = $1 AND account_type = $2 AND line.transaction_date <= $3`,
+    isByNow ? [companyId, accountType] : [companyId, accountType, asOfDate, isVendor],
+  );
+  if (ledger[0]!.balance === sumAmounts(owed.map((each) => each.amountDue))) return [];
+  const { rows } = await client.query<PlainEntry>(
+    `SELECT "transactionId", "partyId", COALESCE(customer_name, vendor_name) AS "partyName", number, date,
+       CASE WHEN amount > 0 THEN $3::date - date ELSE 0 END AS "daysOverdue", amount::float8 AS "amountDue"
+     FROM (
+       SELECT entry.id AS "transactionId", entry.transaction_date AS date, of_party.id AS "partyId",
+         concat_ws(' ', COALESCE(NULLIF(transaction_type, ''), 'Entry'), reference_number) AS number,
+         sum(CASE WHEN $5 THEN credit - debit ELSE debit - credit END) AS amount
+       FROM accounts account JOIN transaction_entries line ON line.account_id = account.id
+       JOIN transactions entry ON entry.id = line.transaction_id
+       CROSS JOIN LATERAL (
+         SELECT CASE $4 WHEN line.entity_type THEN line.entity_id
+           WHEN entry.entity_type THEN CASE WHEN line.entity_type IS NULL THEN entry.entity_id END END AS id
+       ) of_party
+       WHERE account.company_id = $1 AND account_type = $2 AND line.transaction_date <= $3
+         AND owner_type IS NULL AND is_voided IS NOT TRUE
+       GROUP BY entry.id, of_party.id
+     ) entry
+     LEFT JOIN customers ON customers.id = "partyId" AND NOT $5
+     LEFT JOIN vendors ON vendors.id = "partyId" AND $5
+     -- What a vendor got stands among the unapplied payments.
+     WHERE amount > 0 OR amount < 0 AND NOT ($5 AND "partyId" IS NOT NULL)
+     ORDER BY date, "transactionId"`,
+    [companyId, accountType, asOfDate, party, isVendor],
   );
   return rows;
 }
