@@ -17,6 +17,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   consolidation: () => import('./consolidation.ts'),
   customers: () => import('./customers.ts'),
   frame: () => import('./frame.ts'),
+  giving: () => import('./giving.ts'),
   law: () => import('./law.ts'),
   ledger: () => import('./ledger.ts'),
   ledgerPages: () => import('./ledger-pages.ts'),
