@@ -50,7 +50,7 @@ test('the first user registers, creates a company and finds it again after signi
   await page.getByRole('button', { name: 'Restore a backup' }).click();
   await page.getByText('No backups yet').waitFor();
   // What needs a company asks for one.
-  await page.locator('.sidebar-item', { hasText: 'Reports' }).click();
+  await page.locator('.sidebar-item[data-section="reports"]').click();
   await selector.waitFor();
   await page.keyboard.press('Escape');
   await selector.waitFor({ state: 'hidden' });
