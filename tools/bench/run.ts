@@ -11,6 +11,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   'automation-templates': () => import('./automation-templates.ts'),
   'automation-revenue': () => import('./automation-revenue.ts'),
   banking: () => import('./banking.ts'),
+  cfo: () => import('./cfo.ts'),
   checks: () => import('./checks.ts'),
   backup: () => import('./backup.ts'),
   contractors: () => import('./contractors.ts'),

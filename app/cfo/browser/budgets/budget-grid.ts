@@ -31,7 +31,12 @@ interface GridRow {
   account: Pick<Account, 'id' | 'account_name' | 'account_number' | 'account_type'>;
   /** By the start of their period. */
   lines: Map<string, Pick<BudgetLine, 'amount' | 'notes'>>;
+  /** One for each period, once the row is drawn. */
+  fields?: HTMLInputElement[];
 }
+
+/** They fill a large window. The others follow while somebody looks at these: thousands of fields take a while. */
+const firstRowCount = 40;
 
 let open: BudgetDetail;
 let periods: BudgetPeriod[] = [];
@@ -84,8 +89,39 @@ async function fill(id: number): Promise<void> {
   const mayPost = reportingStandard() === 'gasb' && !budget.is_posted;
   document.getElementById('postBudget')!.classList.toggle('hidden', !mayPost);
   draw(content, gridTemplate());
+  drawRows(firstRowCount);
   updateBudgetRowTotals();
+  void drawFurtherRows(rows);
 }
+
+async function drawFurtherRows(shown: readonly GridRow[]): Promise<void> {
+  for (let count = 2 * firstRowCount; count < shown.length + firstRowCount; count += firstRowCount) {
+    await new Promise((resolve) => setTimeout(resolve));
+    // Another budget was opened meanwhile.
+    if (rows !== shown) return;
+    drawRows(count);
+  }
+}
+
+/** Those among so many that aren't there yet. */
+function drawRows(count: number): void {
+  const body = content.querySelector('tbody')!;
+  const missing = rows.slice(body.rows.length, count);
+  if (missing.length === 0) return;
+  const first = body.rows.length;
+  drawInto(body, missing.map(rowTemplate));
+  missing.forEach((row, index) => {
+    row.fields = [...body.rows[first + index]!.querySelectorAll('input')];
+  });
+}
+
+/** What stands in the fields, or would. */
+function amountsOf({ fields, lines }: GridRow): number[] {
+  if (fields) return fields.map((field) => (field.value === '' ? 0 : (readAmountField(field) ?? 0)));
+  return periods.map(({ start }) => toCents(lines.get(start)?.amount) ?? 0);
+}
+
+const sumOf = (amounts: readonly number[]) => amounts.reduce((sum, cents) => sum + cents, 0);
 
 /** The income statement of the twelve months before, as far as accounts did anything. */
 async function readYearBefore(start: string): Promise<IncomeAccount[]> {
@@ -135,63 +171,62 @@ function byChart(one: GridRow, other: GridRow): number {
   );
 }
 
+/** The roles say what the elements are no more once they have a layout of their own. */
 function gridTemplate(): TemplateResult {
-  return html`<div class="budget-grid"><table class="table">
-    <thead><tr><th>Account</th><th class="amount">Year before</th>
-      ${periods.map(({ label }) => html`<th class="amount">${label}</th>`)}<th class="amount">Total</th></tr></thead>
-    <tbody>${rows.map(rowTemplate)}</tbody>
-    <tfoot><tr><th>Planned result</th><td></td>${periods.map(() => html`<td class="amount"></td>`)}<td class="amount"></td></tr></tfoot>
+  const head = (text: string) => html`<th class="amount" role="columnheader">${text}</th>`;
+  const sum = html`<td class="amount" role="cell"></td>`;
+  return html`<div class="budget-grid" style=${`--periods: ${periods.length}`}><table role="table">
+    <thead role="rowgroup"><tr role="row"><th role="columnheader">Account</th>${head('Year before')}
+      ${periods.map(({ label }) => head(label))}${head('Total')}</tr></thead>
+    <tbody role="rowgroup"></tbody>
+    <tfoot role="rowgroup"><tr role="row"><th role="rowheader">Planned result</th><td role="cell"></td>${periods.map(() => sum)}${sum}</tr></tfoot>
   </table></div>`;
 }
 
-function rowTemplate({ account, lines }: GridRow): TemplateResult {
+function rowTemplate(row: GridRow): TemplateResult {
+  const { account, lines } = row;
   const { id, account_name: name, account_number: number } = account;
   const isLocked = !mayWrite();
   const before = yearBefore.get(id);
-  return html`<tr><th scope="row" title=${name}>${number ? html`<small>${number}</small> ` : nothing}${name}
+  return html`<tr role="row"><th role="rowheader" title=${name}>${number ? html`<small>${number}</small> ` : nothing}${name}
       <button type="button" class="line-button writes" title="Copy the first amount to the other periods"
         aria-label="Copy the first amount of ${name} to the other periods" @click=${copyAcross}>${icon('right')}</button></th>
-    <td class="amount text-muted">${before === undefined ? nothing : formatMoney(before, '')}</td>
+    <td class="amount text-muted" role="cell">${before === undefined ? nothing : formatMoney(before, '')}</td>
     ${periods.map(
       ({
         start,
         end,
         label,
-      }) => html`<td><input class="form-input amount amount-field" inputmode="decimal" autocomplete="off"
+      }) => html`<td role="cell"><input class="form-input amount amount-field" inputmode="decimal" autocomplete="off"
         aria-label="${name}, ${label}" data-account=${id} data-start=${start} data-end=${end} ?disabled=${isLocked}
         value=${lines.get(start)?.amount ?? ''}></td>`,
     )}
-    <td class="amount" id="budgetRowTotal_${id}"></td></tr>`;
+    <td class="amount" role="cell" id="budgetRowTotal_${id}">${formatMoney(sumOf(amountsOf(row)), '')}</td></tr>`;
 }
 
 function addAccount(id: number): void {
   const account = accountList.current().find((each) => each.id === id);
   accountToAdd.value = '';
-  accountToAdd.dispatchEvent(new Event('change'));
   if (!account) return;
   const row: GridRow = { account, lines: new Map() };
   rows.push(row);
-  const body = content.querySelector('tbody')!;
-  drawInto(body, rowTemplate(row));
-  body.querySelector<HTMLElement>(`[data-account="${id}"]`)!.focus();
+  drawRows(rows.length);
+  row.fields![0]!.focus();
 }
 
-const inputs = () => [...content.querySelectorAll<HTMLInputElement>('input[data-account]')];
-
 export function updateBudgetRowTotals(): void {
-  const totals = new Map<number, number>();
   const results = periods.map(() => 0);
-  const signs = new Map(rows.map((row) => [row.account.id, sections[sectionOf(row)]?.sign ?? 0]));
-  inputs().forEach((input, index) => {
-    const id = Number(input.dataset.account);
-    const cents = input.value === '' ? 0 : (readAmountField(input) ?? 0);
-    totals.set(id, (totals.get(id) ?? 0) + cents);
-    results[index % periods.length]! += signs.get(id)! * cents;
-  });
-  for (const [id, cents] of totals)
-    document.getElementById(`budgetRowTotal_${id}`)!.textContent = formatMoney(cents, '');
+  for (const row of rows) {
+    const amounts = amountsOf(row);
+    const sign = sections[sectionOf(row)]?.sign ?? 0;
+    amounts.forEach((cents, index) => {
+      results[index]! += sign * cents;
+    });
+    if (row.fields)
+      document.getElementById(`budgetRowTotal_${row.account.id}`)!.textContent = formatMoney(sumOf(amounts), '');
+  }
   const footer = [...content.querySelectorAll('tfoot td.amount')];
-  [...results, results.reduce((sum, cents) => sum + cents, 0)].forEach((cents, index) => {
+  [...results, sumOf(results)].forEach((cents, index) => {
     footer[index]!.textContent = formatMoney(cents, '');
   });
 }
@@ -211,7 +246,7 @@ function moveBetweenRows(event: KeyboardEvent): void {
   const step = { ArrowUp: -1, ArrowDown: 1, Enter: 1 }[event.key];
   if (!step || !field.matches('input[data-account]')) return;
   event.preventDefault();
-  const all = inputs();
+  const all = rows.flatMap(({ fields = [] }) => fields);
   all[all.indexOf(field as HTMLInputElement) + step * periods.length]?.select();
 }
 
@@ -219,13 +254,14 @@ function moveBetweenRows(event: KeyboardEvent): void {
 export const saveBudgetLines = (): Promise<boolean> => saveModal(modalId, false);
 
 async function sendLines(request_key: string): Promise<boolean> {
-  const typed = inputs().flatMap((input) => {
-    const cents = readAmountField(input) ?? 0;
-    const { account, start, end } = input.dataset;
-    const stored = rows.find((row) => row.account.id === Number(account))!.lines.get(start!);
-    const line = { account_id: Number(account), period_start: start, period_end: end, notes: stored?.notes ?? null };
-    return cents === 0 ? [] : [{ ...line, amount: centsToDecimal(cents) }];
-  });
+  const typed = rows.flatMap((row) =>
+    amountsOf(row).flatMap((cents, index) => {
+      const { start, end } = periods[index]!;
+      const notes = row.lines.get(start)?.notes ?? null;
+      const line = { account_id: row.account.id, period_start: start, period_end: end, notes };
+      return cents === 0 ? [] : [{ ...line, amount: centsToDecimal(cents) }];
+    }),
+  );
   const { id, updated_at } = open.budget;
   const body = { lines: [...typed, ...otherLines], updated_at, request_key };
   const answer = await sendUnlessChanged(body, (sent) => sendAmended(id, sent));
