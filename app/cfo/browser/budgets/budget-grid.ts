@@ -96,7 +96,7 @@ async function fill(id: number): Promise<void> {
 
 async function drawFurtherRows(shown: readonly GridRow[]): Promise<void> {
   for (let count = 2 * firstRowCount; count < shown.length + firstRowCount; count += firstRowCount) {
-    await new Promise((resolve) => setTimeout(resolve));
+    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
     // Another budget was opened meanwhile.
     if (rows !== shown) return;
     drawRows(count);

@@ -27,10 +27,19 @@ export interface Horizon {
 
 /** What bank accounts hold at the end of the day. */
 export async function readBankCash(client: Runner, companyId: number, day: string): Promise<number> {
-  // All other accounts have most of the lines.
-  const filterFrom = () => ({ sql: "AND account.account_type = 'Bank'", params: [] });
-  const request = { spans: [{ from: null, to: day }], accounts: 'balance' } as const;
-  const sums = await sumAccounts(client, { ...wholeScope(companyId), filterFrom }, request);
+  return readBalance(client, companyId, await bankAccounts(client, companyId), day);
+}
+
+async function bankAccounts(client: Runner, companyId: number): Promise<number[]> {
+  const { rows } = await client.query<{ id: number }>(
+    "SELECT id FROM accounts WHERE company_id = $1 AND account_type = 'Bank'",
+    [companyId],
+  );
+  return rows.map(({ id }) => id);
+}
+
+async function readBalance(client: Runner, companyId: number, accounts: number[], day: string): Promise<number> {
+  const sums = await sumAccounts(client, wholeScope(companyId), { spans: [{ from: null, to: day }], accounts });
   return [...sums.values()].reduce((cents, [balance]) => cents + balance!, 0);
 }
 
@@ -56,14 +65,8 @@ export async function readBankEntries(client: Runner, { companyId, today, end }:
 /** Customers have paid it, and nobody has taken it to the bank yet. */
 export async function readUndeposited(client: Runner, { companyId, today }: Horizon): Promise<ExpectedCash[]> {
   const id = await findUndepositedFunds(client, companyId);
-  if (id === null) return [];
-  const filterFrom = (first: number) => ({
-    sql: `AND account.id = $${first} AND account_type <> 'Bank'`,
-    params: [id],
-  });
-  const request = { spans: [{ from: null, to: today }], accounts: 'balance' } as const;
-  const sums = await sumAccounts(client, { ...wholeScope(companyId), filterFrom }, request);
-  const cents = sums.get(id)?.[0] ?? 0;
+  if (id === null || (await bankAccounts(client, companyId)).includes(id)) return [];
+  const cents = await readBalance(client, companyId, [id], today);
   const label = 'Undeposited Funds';
   return [{ source: 'deposit', source_id: id, label, committed: true, expected_date: today, cents }];
 }
@@ -75,6 +78,14 @@ export async function readInvoiceCash(
   scenario: Scenario | null,
 ): Promise<ExpectedCash[]> {
   const invoices = await readOpenInvoices(client, { companyId, query: {}, body: undefined }, end);
+  // Tens of thousands of them fall due on a few hundred days.
+  const known = new Map<string, string>();
+  const moved = (date: string, days: number) => {
+    const key = `${date} ${days}`;
+    const day = known.get(key) ?? addDays(date, days);
+    known.set(key, day);
+    return day;
+  };
   return invoices.map(({ invoiceId, invoiceNumber, invoiceDate, dueDate, customerId, customerName, balanceDue }) => {
     const days = lagForCustomer(lag, customerId);
     return {
@@ -83,7 +94,7 @@ export async function readInvoiceCash(
       label: [customerName, invoiceNumber].filter(Boolean).join(' · '),
       committed: true,
       lag_days: days,
-      expected_date: addDays(dueDate ?? invoiceDate, days + (scenario?.collection_delay_days ?? 0)),
+      expected_date: moved(dueDate ?? invoiceDate, days + (scenario?.collection_delay_days ?? 0)),
       cents: toCents(balanceDue)!,
     };
   });
@@ -165,11 +176,7 @@ function documentDates(template: TemplateRow, { today, end }: Horizon): string[]
 
 /** In dollars: above 0 for what comes in. */
 async function readTemplateAmounts(client: Runner, companyId: number) {
-  const { rows: banks } = await client.query<{ id: number }>(
-    "SELECT id FROM accounts WHERE company_id = $1 AND account_type = 'Bank'",
-    [companyId],
-  );
-  const bankIds = new Set(banks.map(({ id }) => id));
+  const bankIds = new Set(await bankAccounts(client, companyId));
   const { rows: rates } = await client.query<{ currency: string; rate: string }>(
     `SELECT DISTINCT ON (to_currency) to_currency AS currency, rate FROM exchange_rates
      WHERE from_currency = 'USD' ORDER BY to_currency, rate_date DESC`,

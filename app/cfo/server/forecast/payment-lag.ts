@@ -23,18 +23,17 @@ export async function resolvePaymentLag(
   const none = { effectiveMode: 'due_date', companyMedian: 0, byCustomer: new Map(), sampleSize: 0 } as const;
   if (mode === 'due_date') return none;
   if (mode === 'fixed') return { ...none, effectiveMode: 'fixed', companyMedian: days };
-  const habits = await readHabits(client, companyId);
-  const company = habits.find(({ is_company }) => is_company);
-  const sampleSize = company?.invoices ?? 0;
+  const { company, byCustomer } = await readLags(client, companyId);
+  const sampleSize = countOf(company);
   if (sampleSize < COMPANY_MIN_SAMPLE) {
     const reason = `Only ${sampleSize} settled invoice(s) on file — need ${COMPANY_MIN_SAMPLE} before payment history means anything. Using due dates.`;
     return { ...none, sampleSize, reason };
   }
-  const own = habits.filter(({ customer_id, invoices }) => customer_id !== null && invoices >= CUSTOMER_MIN_SAMPLE);
+  const own = [...byCustomer].filter(([, lags]) => countOf(lags) >= CUSTOMER_MIN_SAMPLE);
   return {
     effectiveMode: 'historical',
-    companyMedian: wholeDays(company!.median_days),
-    byCustomer: new Map(own.map(({ customer_id, median_days }) => [customer_id!, wholeDays(median_days)])),
+    companyMedian: medianOf(company),
+    byCustomer: new Map(own.map(([customerId, lags]) => [customerId, medianOf(lags)])),
     sampleSize,
   };
 }
@@ -57,29 +56,43 @@ export function describeLag({
   };
 }
 
-interface Habit {
-  customer_id: number | null;
-  is_company: boolean;
-  invoices: number;
-  median_days: number;
-}
+/** How many invoices were paid so many days late. */
+type Lags = Map<number, number>;
 
 /** An invoice counts once, with its last payment, however many parts it was paid in. */
-async function readHabits(client: Runner, companyId: number): Promise<Habit[]> {
-  const { rows } = await client.query<Habit>(
-    `SELECT customer_id, grouping(customer_id) = 1 AS is_company, count(*)::integer AS invoices,
-       percentile_cont(0.5) WITHIN GROUP (ORDER BY lag) AS median_days
+async function readLags(client: Runner, companyId: number): Promise<{ company: Lags; byCustomer: Map<number, Lags> }> {
+  // Counted, not sorted: there are hundreds of thousands of invoices, and few different delays.
+  const { rows } = await client.query<{ customer_id: number | null; lag: number; invoices: number }>(
+    `SELECT customer_id, lag, count(*)::integer AS invoices
      FROM (
        SELECT customer_id, max(payment_date) - due_date AS lag
        FROM invoice_payment_rows payment JOIN invoices invoice ON invoice.id = payment.invoice_id
        WHERE payment.company_id = $1 AND invoice.company_id = $1 AND due_date IS NOT NULL AND payment_date IS NOT NULL
        GROUP BY invoice.id
-     ) settled
-     GROUP BY GROUPING SETS ((customer_id), ())`,
+     ) settled GROUP BY customer_id, lag`,
     [companyId],
   );
-  return rows;
+  const [company, byCustomer] = [new Map() as Lags, new Map<number, Lags>()];
+  const add = (lags: Lags, lag: number, invoices: number) => lags.set(lag, (lags.get(lag) ?? 0) + invoices);
+  for (const { customer_id: id, lag, invoices } of rows) {
+    add(company, lag, invoices);
+    if (id === null) continue;
+    const own = byCustomer.get(id) ?? new Map();
+    byCustomer.set(id, add(own, lag, invoices));
+  }
+  return { company, byCustomer };
 }
 
-/** Halves go up: −2.5 days are −2. */
-const wholeDays = (median: number) => Math.floor(median + 0.5) + 0;
+const countOf = (lags: Lags) => lags.values().reduce((sum, invoices) => sum + invoices, 0);
+
+/** In whole days. Between two, halves go up: −2.5 days are −2. */
+function medianOf(lags: Lags): number {
+  const count = countOf(lags);
+  const sorted = [...lags].sort(([one], [other]) => one - other);
+  const at = (position: number) => {
+    let index = 0;
+    for (let passed = sorted[0]![1]; passed <= position; passed += sorted[index]![1]) index += 1;
+    return sorted[index]![0];
+  };
+  return Math.floor((at(Math.floor((count - 1) / 2)) + at(Math.floor(count / 2))) / 2 + 0.5) + 0;
+}

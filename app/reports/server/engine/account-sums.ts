@@ -25,8 +25,8 @@ export interface SummedSpan extends Span {
 
 export interface SumRequest {
   spans: readonly SummedSpan[];
-  /** Those of the income statement, those of the balance sheet, or both. */
-  accounts: 'income' | 'balance' | 'all';
+  /** Those of the income statement, those of the balance sheet, both, or only these: by their ids. */
+  accounts: 'income' | 'balance' | 'all' | readonly number[];
 }
 
 /** By account id, debits less credits in cents, one for each span. Accounts without lines are missing. */
@@ -39,7 +39,9 @@ export type AccountSums = Map<number, number[]>;
 export async function sumAccounts(client: Runner, scope: ReportScope, request: SumRequest): Promise<AccountSums> {
   const { spans, accounts } = request;
   const sums: AccountSums = new Map();
+  const only = typeof accounts === 'string' ? null : new Set(accounts);
   const add = (accountId: number, index: number, cents: number) => {
+    if (only?.has(accountId) === false) return;
     const ofAccount = sums.get(accountId) ?? spans.map(() => 0);
     sums.set(accountId, ofAccount);
     ofAccount[index]! += cents;
@@ -110,9 +112,10 @@ async function sumPieces(
   accounts: SumRequest['accounts'],
   pieces: readonly Span[],
 ): Promise<PieceSum[]> {
-  const filter = filterFrom(6);
-  const isIncome = accounts === 'all' ? null : accounts === 'income';
-  const params = [companyId, ...daysOf(pieces), incomeStatementTypes, isIncome, ...filter.params];
+  const filter = filterFrom(7);
+  const [isIncome, ids] =
+    typeof accounts === 'string' ? [accounts === 'all' ? null : accounts === 'income', null] : [null, accounts];
+  const params = [companyId, ...daysOf(pieces), incomeStatementTypes, isIncome, ids, ...filter.params];
   // Account by account the index answers it. A filter asks for more of the lines, so it may choose where to begin.
   const { rows } = await client.query<PieceSum>(
     filter.sql === '' ? plainStatement : filteredStatement(filter.sql),
@@ -126,7 +129,8 @@ const daysOf = (pieces: readonly Span[]) => [
   pieces.map((piece) => piece.to),
 ];
 
-const isAskedFor = '($5::boolean IS NULL OR (account_type = ANY ($4::text[])) = $5)';
+const isAskedFor = `($5::boolean IS NULL OR (account_type = ANY ($4::text[])) = $5)
+    AND ($6::integer[] IS NULL OR account.id = ANY ($6))`;
 
 // Two sums take less time than one of differences.
 const plainStatement = `
