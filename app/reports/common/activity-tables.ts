@@ -99,7 +99,7 @@ export function agingWithPaymentsTable(
           paidLastYear,
         ];
         const opens = customerId === null ? {} : { record: { type: 'customer', id: customerId } };
-        return line(customerName ?? '', values, opens);
+        return line(customerName ?? 'No customer', values, opens);
       }),
       grand([...ages.map((age) => totals[age]), totals.total, null, null, null]),
     ],

@@ -246,6 +246,14 @@ async function readUnappliedPayments(client: Runner, companyId: number, asOfDate
   return rows;
 }
 
+/** Older versions left the entries of documents without an owner: the documents still name them. */
+const ofNoDocumentSql = [
+  ...['invoices', 'invoice_payments', 'customer_payments', 'customer_credits', 'customer_refunds', 'payment_refunds'],
+  ...['bills', 'bill_payments', 'vendor_credit_applications', 'vendor_credit_refunds'],
+]
+  .map((table) => `AND NOT EXISTS (SELECT FROM ${table} WHERE transaction_id = entry.id)`)
+  .join(' ');
+
 interface PlainEntry {
   transactionId: number;
   partyId: number | null;
@@ -292,7 +300,7 @@ async function readPlainEntries(
            WHEN entry.entity_type THEN CASE WHEN line.entity_type IS NULL THEN entry.entity_id END END AS id
        ) of_party
        WHERE account.company_id = $1 AND account_type = $2 AND line.transaction_date <= $3
-         AND owner_type IS NULL AND is_voided IS NOT TRUE
+         AND owner_type IS NULL AND is_voided IS NOT TRUE ${ofNoDocumentSql}
        GROUP BY entry.id, of_party.id
      ) entry
      LEFT JOIN customers ON customers.id = "partyId" AND NOT $5
