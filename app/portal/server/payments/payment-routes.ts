@@ -20,7 +20,12 @@ export const paymentRoutes: Route[] = [
     method: 'GET',
     path: '/pay/:token',
     access: 'public',
-    handle: ({ reply }) => reply.sendFile('payment-portal.html'),
+    handle: ({ reply, params }) => {
+      // The invoice is on its way while the page's scripts still load.
+      if (/^[0-9a-f]{64}$/.test(params.token ?? ''))
+        reply.header('Link', `</api/public/payment-portal/${params.token}>; rel=preload; as=fetch; crossorigin`);
+      return reply.sendFile('payment-portal.html');
+    },
   },
   {
     method: 'GET',
