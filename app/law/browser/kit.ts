@@ -1,5 +1,5 @@
 // What the dialogs and tabs of law firms share.
-import { type Content, html, type TemplateResult } from '../../frame/browser/draw.ts';
+import { addStyles, type Content, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { field } from '../../frame/browser/form.ts';
 import { readAmountField } from '../../frame/browser/inputs/amount-field.ts';
 import { HELP_TIPS } from '../../frame/browser/inputs/help-tips.ts';
@@ -7,8 +7,10 @@ import { todayLocal } from '../../frame/browser/local-dates.ts';
 import { centsToDecimal } from '../../frame/common/money.ts';
 import { vxUi } from '../../nonprofit/browser/kit/vx-ui.ts';
 import type { Matter } from '../common/matters.ts';
+import styles from './law.css' with { type: 'text' };
 import { lawTips } from './law-tips.ts';
 
+addStyles(styles);
 Object.assign(HELP_TIPS, lawTips);
 
 /** What a field says, or null. */

@@ -1,7 +1,7 @@
 // A law firm's workspace: matters, clients' money in trust, and what both come to. Each tab reads its data when it is chosen.
 import type { Place } from '../../frame/browser/address.ts';
 import { notePlace } from '../../frame/browser/address.ts';
-import { addStyles, draw, html } from '../../frame/browser/draw.ts';
+import { draw, html } from '../../frame/browser/draw.ts';
 import { icon } from '../../frame/browser/icons.ts';
 import { askFor } from '../../frame/browser/latest.ts';
 import { request } from '../../frame/browser/request.ts';
@@ -9,11 +9,8 @@ import { mountView, registerView, showContent, whileShown } from '../../frame/br
 import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
 import type { LedgerEntry } from '../common/trust.ts';
 import { onMattersChanged } from './changes.ts';
-import styles from './law.css' with { type: 'text' };
 import { lfOpenNewMatterModal } from './matters/intake.ts';
 import { type Pane, tabs } from './tabs.ts';
-
-addStyles(styles);
 
 const view = 'law-firm';
 const loaders: Record<Pane, () => Promise<{ show(pane: HTMLElement, place: Place): unknown }>> = {
