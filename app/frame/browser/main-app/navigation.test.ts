@@ -36,9 +36,10 @@ test('a link opens its view here, or in a window of its own that begins with it'
 
 test('the sidebar and the "New" menu share their groups, and the view on screen is in sight', async () => {
   const views = await page.locator('.sidebar-header').allInnerTexts();
-  assert.deepEqual(views, ['Sales', 'Purchases', 'Banking', 'Payroll', 'Accounting', 'Planning', 'Company']);
+  assert.deepEqual(views, ['Sales', 'Purchases', 'Banking', 'Payroll', 'Accounting', 'Planning', 'Tools', 'Company']);
   const actions = await page.locator('#quickActionMenu .menu-heading').allTextContents();
-  assert.deepEqual(actions, views.slice(0, -1));
+  // Nothing new is begun in the last two.
+  assert.deepEqual(actions, views.slice(0, -2));
 
   const isInSight = (view: string) =>
     page.locator(`.sidebar-item[data-section="${view}"]`).evaluate((link) => {
