@@ -41,7 +41,7 @@ async function payByCard(path: string, amount: number): Promise<void> {
   const request_key = `key-${below(1_000_000_000)}`;
   const pay = (stripePaymentMethodId: string) =>
     visitor.post(`${path}/pay`, { amount, stripePaymentMethodId, request_key });
-  const card = oneOf(['pm_good', 'pm_good', 'pm_bad', 'pm_asks']);
+  const card = oneOf(['pm_good', 'pm_bad', 'pm_asks', 'pm_asks', 'pm_asks']);
   let answer = await pay(card);
   if (answer.status === 402) {
     note('asked to confirm');
@@ -76,7 +76,7 @@ async function work(): Promise<void> {
     );
     const owed = Number(page.body.invoice.balance_due);
     if (owed === 0) return;
-    const amount = oneOf([owed, owed, Math.min(owed, 35), Math.min(owed, 12.5)]);
+    const amount = oneOf([owed, Math.min(owed, 35), Math.min(owed, 12.5), Math.min(owed, 12.5)]);
     await oneOf([payByCard, payByCard, payByPaypal])(path, amount);
     // Whoever waits for minutes here would be a test that does.
     await query('DELETE FROM attempt_counters');
