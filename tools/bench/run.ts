@@ -8,6 +8,7 @@ import { missedTargetCount } from './report.ts';
 
 /** Each part says with `report` what it found. */
 const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
+  assistant: () => import('./assistant.ts'),
   'automation-templates': () => import('./automation-templates.ts'),
   'automation-revenue': () => import('./automation-revenue.ts'),
   banking: () => import('./banking.ts'),

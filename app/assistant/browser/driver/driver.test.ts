@@ -34,7 +34,7 @@ beforeEach(async () => {
   await allowSave(false);
 });
 
-test('a long list is read by pages, quickly, and says what it leaves out', async () => {
+test('a long list is read by pages, and says what it leaves out', async () => {
   const rows = Array.from({ length: 5300 }, (_, index) => `<tr><td>Trip ${index}</td><td>$1,234.50</td></tr>`);
   await show(`<section class="content-section" id="trips"><h1 class="content-title">Trips</h1><table>${rows.join('')}</table>
     <ul><li class="card">One <code data-secret>sk-1234</code></li><li class="card">Two</li><li>Alone</li></ul></section>`);

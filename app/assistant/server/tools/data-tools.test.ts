@@ -42,7 +42,17 @@ test('the tools say what the screens show, to viewers too, and of this company a
   const { result: bills } = await use('query_books', { kind: 'unpaid_bills' });
   assert.partialDeepStrictEqual(bills, { count: 1, total: 75.5, rows: [{ vendor: 'Acme Paper', balance: 75.5 }] });
   const { result: recent } = await use('query_books', { kind: 'recent_transactions', limit: 1 });
-  assert.deepEqual([recent.count, recent.rows.length, recent.rows[0].date], [2, 1, day]);
+  assert.deepEqual([recent.rows.length, recent.rows[0].date], [1, day]);
+  const late = { due_date: '2026-01-31', invoice_date: '2026-01-01', status: 'sent' };
+  const customer = await books.post('/api/customers', { customerName: 'Harbour Hotel' });
+  const sold = [{ description: 'Room', quantity: 2, unit_price: 50.25, account_id: accounts.Sales }];
+  for (const _ of [1, 2]) await books.post('/api/invoices', { ...late, customer_id: customer.body.id, items: sold });
+  const { result: overdue } = await use('query_books', { kind: 'overdue_invoices', limit: 1 });
+  assert.partialDeepStrictEqual(overdue, {
+    count: 2,
+    total: 201,
+    rows: [{ customer: 'Harbour Hotel', balance: 100.5 }],
+  });
 
   assert.equal((await use('stage_check')).error, 'Tool "stage_check" is not an allowed read-only data tool.');
   assert.equal((await use('find_party', { kind: 'vendor' })).error, 'name_query is required');

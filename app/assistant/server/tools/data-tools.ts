@@ -9,13 +9,13 @@ import type { Route } from '../../../frame/server/routes.ts';
 import { fiscalYearContaining } from '../../../ledger/common/fiscal-years.ts';
 import { readChart } from '../../../ledger/server/accounts/chart.ts';
 import { journalWithoutPay } from '../../../ledger/server/journal/journal-view.ts';
-import { findEntries } from '../../../ledger/server/transactions/journal-search.ts';
+import { listEntries } from '../../../ledger/server/transactions/journal-search.ts';
 import { summarizeCustomers } from '../../../parties/server/customers.ts';
 import { readVendors } from '../../../parties/server/vendors.ts';
 import type { IncomeAccount, IncomeStatement } from '../../../reports/common/statements.ts';
 import { findReportHandler, runReportHandlerInternally } from '../../../reports/server/engine/report-runner.ts';
 import { readReportCompany } from '../../../reports/server/engine/report-scope.ts';
-import { readOpenBills, readOpenInvoices } from '../../../reports/server/lists/open-documents.ts';
+import { readOpenBills, readOverdueInvoices } from '../../../reports/server/lists/open-documents.ts';
 import type { DataToolName } from '../../common/data-tools.ts';
 import { searchHelp } from '../help/help-search.ts';
 
@@ -122,32 +122,33 @@ async function findParties(companyId: number, input: Input) {
 async function queryBooks(companyId: number, { kind, limit: asked }: Input) {
   const limit = Math.min(Math.max(Math.trunc(Number(asked)) || usualRows, 1), mostRows);
   const call = { companyId, query: {}, body: {} };
-  const today = todayLocal();
   if (kind === 'overdue_invoices') {
-    const invoices = await readOpenInvoices(database, call, today);
-    return listOpen(
-      invoices.filter(({ daysOverdue }) => daysOverdue > 0),
-      limit,
-      ({ invoiceNumber, customerName, dueDate, daysOverdue, balanceDue }) => {
+    const invoices = await readOverdueInvoices(database, call, limit);
+    return {
+      count: invoices[0]?.count ?? 0,
+      total: centsToNumber(toCents(invoices[0]?.sum ?? 0)!),
+      rows: invoices.map(({ invoiceNumber, customerName, dueDate, daysOverdue, balanceDue }) => {
         return { number: invoiceNumber, customer: customerName, due: dueDate, daysOverdue, balance: balanceDue };
-      },
-    );
+      }),
+    };
   }
-  if (kind === 'unpaid_bills')
-    return listOpen(
-      await readOpenBills(database, call, today),
-      limit,
-      ({ billNumber, vendorName, dueDate, daysOverdue, balanceDue }) => {
+  if (kind === 'unpaid_bills') {
+    const bills = await readOpenBills(database, call, todayLocal());
+    const cents = bills.reduce((sum, { balanceDue }) => sum + toCents(balanceDue)!, 0);
+    return {
+      count: bills.length,
+      total: centsToNumber(cents),
+      rows: bills.slice(0, limit).map(({ billNumber, vendorName, dueDate, daysOverdue, balanceDue }) => {
         return { number: billNumber, vendor: vendorName, due: dueDate, daysOverdue, balance: balanceDue };
-      },
-    );
+      }),
+    };
+  }
   if (kind !== 'recent_transactions')
     throw badRequest('kind must be "overdue_invoices", "unpaid_bills" or "recent_transactions"');
   // What people earn is told to no service outside.
-  const { transactions, totalCount } = await findEntries(companyId, journalWithoutPay, {}, limit, 0);
+  const entries = await listEntries(companyId, journalWithoutPay, {}, limit);
   return {
-    count: totalCount,
-    rows: transactions.map((entry) => ({
+    rows: entries.map((entry) => ({
       date: entry.transaction_date,
       type: entry.transaction_type,
       number: entry.reference_number,
@@ -156,16 +157,6 @@ async function queryBooks(companyId: number, { kind, limit: asked }: Input) {
       amount: Number(entry.total_amount),
     })),
   };
-}
-
-/** The longest due first. */
-function listOpen<Document extends { balanceDue: number }>(
-  documents: readonly Document[],
-  limit: number,
-  show: (document: Document) => object,
-) {
-  const total = documents.reduce((sum, { balanceDue }) => sum + toCents(balanceDue)!, 0);
-  return { count: documents.length, total: centsToNumber(total), rows: documents.slice(0, limit).map(show) };
 }
 
 function readName({ name_query }: Input): string {

@@ -40,6 +40,27 @@ export interface FoundEntries {
 }
 
 /** Newest first, `limit` entries after skipping `offset`. */
+export async function listEntries(
+  companyId: number,
+  journal: JournalView,
+  filters: EntryFilters,
+  limit: number,
+  offset = 0,
+): Promise<ListedEntry[]> {
+  const { where, ways, values } = conditionsOf(companyId, journal, filters);
+  const newest = ways.map(
+    (way) => `(SELECT id FROM ${journal.entries} entry WHERE ${where} AND ${way}
+      ORDER BY transaction_date DESC, id DESC LIMIT ${Number(offset) + Number(limit)})`,
+  );
+  const { rows } = await database.query<ListedEntry>(
+    `SELECT ${listedColumns(journal)} FROM ${journal.entries} entry WHERE id IN (${newest.join(' UNION ALL ')})
+     ORDER BY transaction_date DESC, id DESC LIMIT ${Number(limit)} OFFSET ${Number(offset)}`,
+    values,
+  );
+  return rows;
+}
+
+/** The same, with how many there are in all. */
 export async function findEntries(
   companyId: number,
   journal: JournalView,
@@ -48,24 +69,16 @@ export async function findEntries(
   offset: number,
 ): Promise<FoundEntries> {
   const { where, ways, values } = conditionsOf(companyId, journal, filters);
-  const newest = ways.map(
-    (way) => `(SELECT id FROM ${journal.entries} entry WHERE ${where} AND ${way}
-      ORDER BY transaction_date DESC, id DESC LIMIT ${Number(offset) + Number(limit)})`,
-  );
   const counts = ways.map((way, index) => {
     // An entry that is found in several ways counts once.
     const counted = ways.slice(0, index).map((earlier) => `AND (${earlier}) IS NOT TRUE`);
     return `(SELECT count(*) FROM ${journal.entries} entry WHERE ${where} AND ${way} ${counted.join(' ')})`;
   });
-  const [{ rows }, counted] = await Promise.all([
-    database.query<ListedEntry>(
-      `SELECT ${listedColumns(journal)} FROM ${journal.entries} entry WHERE id IN (${newest.join(' UNION ALL ')})
-       ORDER BY transaction_date DESC, id DESC LIMIT ${Number(limit)} OFFSET ${Number(offset)}`,
-      values,
-    ),
+  const [transactions, counted] = await Promise.all([
+    listEntries(companyId, journal, filters, limit, offset),
     database.query<{ count: number }>(`SELECT ${counts.join(' + ')} AS count`, values),
   ]);
-  return { transactions: rows, totalCount: counted.rows[0]!.count };
+  return { transactions, totalCount: counted.rows[0]!.count };
 }
 
 /** All entries that match, with their lines, a batch at a time: an export has no largest size. */

@@ -112,6 +112,21 @@ export const readOpenInvoices = (client: Runner, call: ReportCall, asOfDate: str
     'ORDER BY "dueDate", "customerName", "invoiceId"',
   );
 
+/** Those longest overdue, each with the number and the sum of all that are. */
+export const readOverdueInvoices = (
+  client: Runner,
+  call: ReportCall,
+  limit: number,
+): Promise<(OpenInvoice & { count: number; sum: number })[]> =>
+  readInvoices(
+    client,
+    call,
+    todayLocal(),
+    openInvoices(true),
+    `open.*, customer_name AS "customerName", (count(*) OVER ())::integer AS count, sum("balanceDue") OVER () AS sum`,
+    `WHERE "daysOverdue" > 0 ORDER BY "dueDate", "invoiceId" LIMIT ${Number(limit)}`,
+  );
+
 /**
  * Where the documents that are open are found, by now or at the end of the day $2. One that was paid again after a refund of a
  * later day had got too much by then, and is told with that.
