@@ -16,7 +16,7 @@ import { changedEntry, newEntry } from './register-posting.ts';
 import { fieldOf, focusRow, makeRow, type RowStart, readRow } from './register-row.ts';
 import { addRegisterSplitLine, setRegisterSplitMode, splitEntryRow } from './register-splits.ts';
 import { memoOf, register } from './register-state.ts';
-import { drawRegister, lineOfRow, registerBody, syncTaxColumn, withCompanions } from './register-table.ts';
+import { drawRegister, lineOfRow, registerBody, withCompanions } from './register-table.ts';
 import { cancelEditExcelRegisterRow, noteSaved, removeRow, rowOf, typedRows, unsavedRows } from './typed-rows.ts';
 
 type Row = HTMLTableRowElement;
@@ -287,10 +287,9 @@ function giveBack(row: Row): void {
 function showBelow(row: Row, content: unknown): HTMLElement {
   const message = drawInto(
     document.createElement('tbody'),
-    html`<tr class="register-row-message"><td colspan="12" data-full-span="12" role="alert" tabindex="-1">${content}</td></tr>`,
+    html`<tr class="register-row-message"><td colspan="11" role="alert" tabindex="-1">${content}</td></tr>`,
   );
   withCompanions(row).at(-1)!.after(message);
-  syncTaxColumn();
   return message.querySelector('td')!;
 }
 

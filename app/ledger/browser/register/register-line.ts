@@ -25,7 +25,6 @@ export function lineTemplate(line: RegisterLine): TemplateResult {
     <td class="clip" title=${memo}>${memo}</td>
     <td class="amount">${amount(line.credit_amount)}</td>
     <td class="amount">${amount(line.debit_amount)}</td>
-    <td class="cell-tax-col"></td>
     <td class="clip" title=${offsetPath(line)}>${line.offset_account_name}</td>
     <td class=${Number(line.balance) === 0 ? 'cell-balance amount zero' : 'cell-balance amount'}>${balanceText(line.balance)}</td>
     <td class="register-status"><button type="button" tabindex="-1" ?disabled=${!mayWrite()}

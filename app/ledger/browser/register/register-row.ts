@@ -171,10 +171,9 @@ function rowTemplate(start: RowStart, number: number): TemplateResult {
       .value=${start.memo ?? ''}></td>
     <td data-label=${paymentLabel}>${amountField('excel-edit-payment register-credit', paymentLabel, -cents)}</td>
     <td data-label=${depositLabel}>${amountField('excel-edit-deposit register-debit', depositLabel, cents)}</td>
-    <td class="cell-tax-col">${transactionId ? nothing : taxFields()}</td>
-    <td><input type="text" id="accountInput_${number}" class="excel-edit-input excel-edit-account account-select"
+    <td class="cell-account"><input type="text" id="accountInput_${number}" class="excel-edit-input excel-edit-account account-select"
       aria-label="Account" placeholder="Type or select account..."
-      ><div id="accountDropdown_${number}"></div></td>
+      ><div id="accountDropdown_${number}"></div>${transactionId ? nothing : taxFields()}</td>
     <td class="cell-balance amount"><span class="register-row-balance">${balanceText(start.balance)}</span
       ><span class="register-split-remaining" role="status" hidden></span></td>
     <td></td>

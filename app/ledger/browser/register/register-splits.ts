@@ -150,7 +150,6 @@ function lineTemplate(group: string, { memo = '', amount = '' }: SplitStart) {
     <td><input type="text" inputmode="decimal" class="excel-edit-input amount-field register-split-amount"
       aria-label="Amount of this part" placeholder="0.00" .value=${amount}></td>
     <td></td>
-    <td class="cell-tax-col"></td>
     <td><input type="text" class="excel-edit-input register-split-account" aria-label="Account of this part"
       placeholder="Select Account..."><div></div></td>
     <td></td>

@@ -27,18 +27,9 @@ export function drawRegister(): void {
   const body = registerBody();
   const giveFocusBack = rememberFocus(body);
   arrange(body, placeTypedRows(body, makeRows(body)));
-  syncTaxColumn();
   makeRoomForAmounts();
   showLatestBalance(body);
   giveFocusBack();
-}
-
-/** Cells that reach across the tax column are one column narrower while it is hidden. */
-export function syncTaxColumn(): void {
-  const table = registerTable();
-  const hidden = table.classList.contains('register-no-tax') ? 1 : 0;
-  for (const cell of table.querySelectorAll<HTMLTableCellElement>('[data-full-span]'))
-    cell.colSpan = Number(cell.dataset.fullSpan) - hidden;
 }
 
 /** Columns of a fixed width would let a large amount run into the next one. */
@@ -147,7 +138,7 @@ function arrange(body: Element, rows: readonly Row[]): void {
 function headerTemplate(): TemplateResult {
   const { account_number: number, name } = register.account ?? {};
   return html`<tr class="register-account-header-row">
-    <td class="cell-account-header" colspan="9" data-full-span="9">${number ? `${number} — ` : ''}${name || 'Account'}</td>
+    <td class="cell-account-header" colspan="8">${number ? `${number} — ` : ''}${name || 'Account'}</td>
     <td class="cell-balance amount">${formatCurrency(register.openingBalance)}</td>
     <td colspan="2"></td>
   </tr>`;
@@ -155,7 +146,7 @@ function headerTemplate(): TemplateResult {
 
 function emptyTemplate(): TemplateResult {
   const isFiltered = Object.values(register.filters).some(Boolean);
-  return html`<tr class="register-empty"><td colspan="12" data-full-span="12">${
+  return html`<tr class="register-empty"><td colspan="11">${
     isFiltered
       ? html`No line matches these filters.
           <button type="button" class="btn-link" data-action="clear-filters">Show all lines</button>`

@@ -1,12 +1,12 @@
-// Tax in the register: a column for accounts that money passes through, once the company has tax codes, and in the row for
-// a new entry a suggestion that the user may overwrite. The codes and their arithmetic belong to the tax screens.
+// Tax in the register: in the row for a new entry of accounts that money passes through, once the company has tax codes, a
+// suggestion that the user may overwrite. The codes and their arithmetic belong to the tax screens.
 import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { complainAbout } from '../../../frame/browser/form.ts';
 import { centsToDecimal, centsToNumber, formatMoney, parseAmount, toCents } from '../../../frame/common/money.ts';
 import { registerTaxCodes, type TaxComponent, type TaxSplit } from '../places.ts';
 import type { Share } from './register-posting.ts';
 import { register } from './register-state.ts';
-import { registerTable, syncTaxColumn } from './register-table.ts';
+import { registerTable } from './register-table.ts';
 
 type Row = HTMLTableRowElement;
 
@@ -14,12 +14,11 @@ const REGISTER_TAX_ACCOUNT_TYPES = ['Bank', 'Credit Card', 'Line of Credit'];
 
 let isLoadingCodes = false;
 
-/** Shows the tax column where it has a use. Codes that nobody has read yet are read once. */
+/** Shows the fields for tax where they have a use. Codes that nobody has read yet are read once. */
 export function applyRegisterTaxColumnVisibility(mayLoad = true): void {
   const suits = REGISTER_TAX_ACCOUNT_TYPES.includes(register.account?.account_type ?? '');
   const hasCodes = activeTaxCodes().length > 0;
   registerTable().classList.toggle('register-no-tax', !suits || !hasCodes);
-  syncTaxColumn();
   const codes = registerTaxCodes.content;
   if (!suits || hasCodes || !mayLoad || !codes || isLoadingCodes) return;
   isLoadingCodes = true;
@@ -31,10 +30,12 @@ export function applyRegisterTaxColumnVisibility(mayLoad = true): void {
 }
 
 export function taxFields(): TemplateResult {
-  return html`<select class="excel-edit-select register-tax-code" aria-label="Tax code"><option value="">No tax</option></select>
+  return html`<div class="register-tax">
+    <div class="register-tax-preview register-hint"></div>
+    <select class="excel-edit-select register-tax-code" aria-label="Tax code"><option value="">No tax</option></select>
     <label title="The amount includes the tax"><input type="checkbox" class="register-tax-inclusive" checked> incl.</label>
     <input type="text" inputmode="decimal" class="excel-edit-input register-tax-amount" aria-label="Tax" placeholder="0.00">
-    <div class="register-tax-preview register-hint"></div>`;
+  </div>`;
 }
 
 /** Lets the row suggest its tax. A figure typed by hand stays until it is emptied or another code is chosen. */

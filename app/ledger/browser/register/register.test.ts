@@ -46,7 +46,7 @@ const figures = () =>
   lines.evaluateAll((rows) =>
     rows.map((row) => {
       const cells = [...(row as HTMLTableRowElement).cells].map((cell) => cell.textContent.trim());
-      return [cells[0], cells[2], cells[5] ? `-${cells[5]}` : cells[6], cells[9]].join(' ');
+      return [cells[0], cells[2], cells[5] ? `-${cells[5]}` : cells[6], cells[8]].join(' ');
     }),
   );
 

@@ -107,7 +107,7 @@ const section = mountView('register', {
         <thead><tr>
           <th class="col-date">Date</th><th class="col-payee">Payee</th><th class="col-ref">Ref</th><th class="col-type">Type</th>
           <th class="col-memo">Memo</th><th class="col-amount amount" id="registerPaymentHead">Payment</th>
-          <th class="col-amount amount" id="registerDepositHead">Deposit</th><th class="cell-tax-col">Tax</th>
+          <th class="col-amount amount" id="registerDepositHead">Deposit</th>
           <th class="col-account">Account</th><th class="col-balance amount">Balance</th>
           <th class="col-status" title="Reconciled">${icon('reconcile')}</th><th class="col-actions"><span class="visually-hidden">Actions</span></th>
         </tr></thead>
