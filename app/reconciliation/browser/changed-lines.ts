@@ -12,8 +12,9 @@ export async function showChangedLines(place: HTMLElement): Promise<void> {
   const { account } = reconciling;
   if (!account) return;
   const path = `/api/bank-accounts/${account.id}/changed-lines`;
-  const changed = await latest(place, request<ChangedLines | null>('GET', path));
-  if (changed === undefined || reconciling.account !== account) return;
+  const answer = await latest(place, request<{ changed: ChangedLines | null }>('GET', path));
+  if (answer === undefined || reconciling.account !== account) return;
+  const { changed } = answer;
   place.classList.toggle('hidden', changed === null);
   draw(
     place,

@@ -82,6 +82,7 @@ test('a bank account and a card are proved with a charge and interest, the card 
   await keyboard.press('Enter');
   await page.getByRole('heading', { name: 'Checking Reconciliation' }).waitFor();
   await page.getByText('2 of 42 ticked').waitFor();
+  assert.equal(await page.locator('#changedLines').isVisible(), false);
   await screenshot('reconcile-workspace-begun');
 
   await keyboard.press('/');

@@ -91,8 +91,8 @@ test('two statements are proved, and taken back from the newest to the first', a
 
   // What the first statement has proved is changed after the second one.
   const changes = async () => {
-    const { body } = await session.get(`/api/bank-accounts/${Checking}/changed-lines`);
-    return body.lines ? [body.statement_date, body.amount, body.lines.map((line: OpenLine) => line.id)] : null;
+    const { changed } = (await session.get(`/api/bank-accounts/${Checking}/changed-lines`)).body;
+    return changed && [changed.statement_date, changed.amount, changed.lines.map((line: OpenLine) => line.id)];
   };
   assert.equal(await changes(), null);
   const spent = january[0]!;

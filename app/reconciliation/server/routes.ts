@@ -49,7 +49,9 @@ export const routes: Route[] = [
   {
     method: 'GET',
     path: '/api/bank-accounts/:accountId/changed-lines',
-    handle: (call) => findChangedLines(call.companyId, journalFor(call.userRole), accountId(call)),
+    handle: async (call) => ({
+      changed: await findChangedLines(call.companyId, journalFor(call.userRole), accountId(call)),
+    }),
   },
   {
     method: 'POST',
