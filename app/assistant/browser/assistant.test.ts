@@ -166,3 +166,87 @@ test('a question ends with its company, and nothing of it is left in the next on
   assert.equal(await lastAnswer(), 'Nothing yet.');
   assert.doesNotMatch(JSON.stringify(model.asked.at(-1)!.messages), /Before|What do we have/);
 });
+
+test('whatever was prepared opens again as it was left', async () => {
+  const books = await owner.createCompany('Reopen & Co');
+  await openBooks(books.companyId);
+  await books.post('/api/customers', { customerName: 'Harbour Hotel' });
+  await books.post('/api/vendors', { vendorName: 'Acme' });
+  await signIn(books, '/?view=accounts');
+  await page.locator('#assistantLauncher').click();
+  /** Fields by the beginning of their label, and in a line by its number. */
+  type Filling = [label: string, value: string, row?: number];
+  const documents: [opener: string, modalId: string, title: string, fields: Filling[]][] = [
+    [
+      'openNewInvoiceModal',
+      'newInvoiceModal',
+      'Invoice to Harbour Hotel — $150',
+      [
+        ['Customer', 'Harbour Hotel'],
+        ['Description', 'Room', 1],
+        ['Quantity', '2', 1],
+        ['Price', '75', 1],
+      ],
+    ],
+    [
+      'openNewBillModal',
+      'newBillModal',
+      'Bill from Acme — $80',
+      [
+        ['Vendor', 'Acme'],
+        ['Description', 'Paper', 1],
+        ['Price', '80', 1],
+      ],
+    ],
+    [
+      'openExpenseModal',
+      'quickExpenseModal',
+      'Expense — $12.5',
+      [
+        ['Category', 'Travel'],
+        ['Paid from', 'Checking'],
+        ['Amount', '12.50'],
+      ],
+    ],
+    [
+      'openGeneralJournalModal',
+      'generalJournalModal',
+      'Journal entry — $30',
+      [
+        ['Account', 'Rent', 1],
+        ['Debit', '30.00', 1],
+        ['Account', 'Checking', 2],
+        ['Credit', '30.00', 2],
+      ],
+    ],
+  ];
+  for (const [opener, modalId, title, fields] of documents) {
+    const read = () =>
+      page.locator(`#${modalId}`).evaluate((modal) =>
+        [...modal.querySelectorAll<HTMLInputElement>('input, select, textarea')]
+          .filter((field) => field.checkVisibility() && field.type !== 'checkbox')
+          .map(({ value }) => value)
+          // The blank line that waits below has its usual quantity.
+          .filter((value) => value && value !== '1'),
+      );
+    play(
+      () => ({ tools: [['open_view', { target: opener }], ['read_form']] }),
+      ([, form]) => ({
+        tools: fields.map(([label, value, row]) => ['set_field', { locator: uidOf(form, label, row), value }]),
+      }),
+      () => ({ text: 'It waits for you.' }),
+    );
+    await ask(`Prepare it with ${opener}`);
+    await page.locator('.ai-staged-chip').last().waitFor();
+    const filled = await read();
+    await page.locator(`#${modalId} .modal-close`).click();
+    await page.getByRole('button', { name: /don.t save|discard/i }).click();
+    await page.locator(`#${modalId}`).waitFor({ state: 'hidden' });
+    await page.locator('.ai-staged-chip').last().click();
+    await page.getByRole('button', { name: `View ${title}`, exact: true }).click();
+    await page.locator(`#${modalId}:not([aria-busy]) .ai-staged-badge`).waitFor();
+    assert.deepEqual(await read(), filled, title);
+    await page.locator(`#${modalId} .modal-close`).click();
+    await page.locator(`#${modalId}`).waitFor({ state: 'hidden' });
+  }
+});

@@ -25,12 +25,17 @@ const opusModels = ['claude-opus-5', 'claude-opus-4-8'];
 type FullChat = 'on' | 'available' | 'needs-key';
 /** Null until it is known. */
 let aiFullChatState: FullChat | null = null;
+let learns = false;
+
+/** Whether somebody hears of what users answer. Otherwise there is nothing to ask them. */
+export const learningIsOn = (): boolean => learns;
 
 export async function refreshAIModelBar(): Promise<void> {
   const bar = document.getElementById('aiModelBar')!;
   const config = await request<AgentConfig>('GET', '/api/ai/agent-config').catch(() => null);
   bar.hidden = !config;
   if (!config) return;
+  learns = config.learning_enabled;
   const hasOwnKey = config.byo_enabled && config.has_key;
   aiFullChatState = !hasOwnKey ? 'needs-key' : config.general_chat ? 'on' : 'available';
   applyFullChatHint();

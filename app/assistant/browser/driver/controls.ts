@@ -74,6 +74,8 @@ const mostAncestors = 7;
 export function rowIndexOf(element: Element): number | undefined {
   let row = element.parentElement;
   for (let steps = 0; row && steps < mostAncestors; steps += 1, row = row.parentElement) {
+    // A cell may be called after what it holds, such as the account of a line.
+    if (row.tagName === 'TD') continue;
     const isRow = row.tagName === 'TR' || [...row.classList].some((name) => rowNames.test(name.toLowerCase()));
     if (!isRow || !row.parentElement) continue;
     const { tagName } = row;

@@ -4,6 +4,7 @@ import { drawInto, html } from '../../../frame/browser/draw.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged, onSignedOut } from '../../../frame/browser/state.ts';
 import { readStored, writeStored } from '../../../frame/browser/storage.ts';
+import { learningIsOn } from '../chat/model-bar.ts';
 import { isSecret } from '../driver/controls.ts';
 
 type Corrections = Record<string, { original: string; corrected: string }> | null;
@@ -80,7 +81,7 @@ export function trackAIFormAbandoned(modalId: string): void {
   if (modalId !== aiLearning.stagedModalId) return;
   const corrections = detectCorrections(modalId);
   aiLearning.stagedModalId = null;
-  if (readStored(dismissedKey) === 'true' || !aiLearning.stagedRequestText) return;
+  if (!learningIsOn() || readStored(dismissedKey) === 'true' || !aiLearning.stagedRequestText) return;
   dismissAIFeedback(true);
   const toast = drawInto<HTMLElement>(
     document.body,

@@ -5,6 +5,7 @@ import { readAmountField, writeAmountField } from '../../../frame/browser/inputs
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { closeModal, mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
+import { focusDialog } from '../../../frame/browser/modal-stack.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { accountPicker } from '../../../frame/browser/picker.ts';
 import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/money.ts';
@@ -68,11 +69,14 @@ export interface PaidExpense {
 /** Opens the form with what a receipt says, for people to check. `onSaved` hears of the entry that comes of it. */
 export async function openDraftedExpense(paid: PaidExpense, onSaved?: (entryId: number) => unknown): Promise<boolean> {
   if (!(await openQuickExpenseModal())) return false;
+  // The field in which somebody is about to type doesn't follow its choice.
+  (document.activeElement as HTMLElement | null)?.blur();
   if (paid.account_id) category.value = String(paid.account_id);
   if (paid.payment_account_id) payer.value = String(paid.payment_account_id);
   writeAmountField(field('quickExpenseAmount'), toCents(paid.amount));
   if (paid.date) field('quickExpenseDate').value = paid.date;
   field('quickExpenseDescription').value = paid.description ?? '';
+  focusDialog(modal);
   hearsOfEntry = onSaved ?? null;
   return true;
 }
