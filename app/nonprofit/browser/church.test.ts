@@ -7,7 +7,7 @@ import { startTestServer } from '../../../tools/testing/server.ts';
 const owner = await (await startTestServer()).register();
 const { page, signIn, screenshot, notice } = await openBrowser();
 page.setDefaultTimeout(6000);
-const books = await owner.createCompany('Grace Church', { industry: 'Church', reportingStandard: 'fasb_958' });
+const books = await owner.createCompany('Grace Church', { industry: 'Church' });
 const church = await openChurch(books);
 const cleo = await church.member('Cleo Quist', { envelope_number: '7' });
 

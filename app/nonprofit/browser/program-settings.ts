@@ -39,7 +39,7 @@ export async function showPrograms(into = container): Promise<void> {
   const { programs } = await request('GET', `${path}?include_inactive=true`);
   draw(
     into,
-    html`<p class="text-muted">What the organization exists to do. Accounts say in their form which program they are kept for.</p>
+    html`<div class="setting"><p class="text-muted">What the organization exists to do. Accounts say in their form which program they are kept for.</p></div>
       ${(programs as ListedProgram[]).map(
         (program) => html`<div class="setting"><div><strong>${program.name}</strong>
             <p class="text-muted">${[program.description, countOf(program.account_count, 'account'), program.is_active ? '' : 'inactive'].filter(Boolean).join(' · ')}</p></div>
@@ -47,7 +47,7 @@ export async function showPrograms(into = container): Promise<void> {
               @click=${() => openModal('programModal', program)}>Edit</button>
             <button type="button" class="btn btn-quiet writes" aria-label="Delete ${program.name}" @click=${() => remove(program)}>Delete</button></div></div>`,
       )}
-      <button type="button" class="btn writes" @click=${() => openModal('programModal')}>${icon('add')}Program</button>`,
+      <div class="setting"><button type="button" class="btn writes" @click=${() => openModal('programModal')}>${icon('add')}Program</button></div>`,
   );
 }
 
