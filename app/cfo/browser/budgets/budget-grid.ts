@@ -57,6 +57,11 @@ const modal = mountModal({
     <span class="spacer"></span><button type="button" class="btn" data-close>Close</button>
     <button type="submit" class="btn btn-primary writes">Save</button>`,
   onOpen: fill,
+  onClose() {
+    // The next one would first lay out all fields of this one again.
+    rows = [];
+    content.replaceChildren();
+  },
   save: (requestKey) => sendLines(requestKey),
 });
 const content = document.getElementById('budgetDetailContent')!;
