@@ -33,8 +33,43 @@ export function hideDialog(element: HTMLElement): void {
   if (position < 0) return;
   const [{ openedFrom }] = stack.splice(position, 1) as [OpenDialog];
   arrange();
-  if (openedFrom instanceof HTMLElement && openedFrom.isConnected && openedFrom.checkVisibility()) openedFrom.focus();
+  giveFocusBack(openedFrom);
 }
+
+/**
+ * Lists and panels are drawn anew after a save, often a moment after the dialog has closed. Whoever works by keyboard
+ * goes on from the same button in what was drawn, or else from the top of the screen, not from that of the page.
+ */
+function giveFocusBack(openedFrom: Element | null): void {
+  if (!(openedFrom instanceof HTMLElement) || openedFrom === document.body) return;
+  const screen = openedFrom.closest<HTMLElement>('.screen');
+  if (isShown(openedFrom)) openedFrom.focus();
+  else successorOf(openedFrom, screen)?.focus();
+  const watch = new MutationObserver(() => {
+    if (document.activeElement !== document.body) return;
+    successorOf(openedFrom, screen)?.focus({ preventScroll: true });
+  });
+  watch.observe(document.body, { childList: true, subtree: true });
+  const stop = () => watch.disconnect();
+  setTimeout(stop, 3000);
+  // Whoever points somewhere has chosen a place of their own.
+  document.addEventListener('pointerdown', stop, { once: true, capture: true });
+}
+
+const isShown = (element: HTMLElement) => element.isConnected && element.checkVisibility();
+
+function successorOf(gone: HTMLElement, screen: HTMLElement | null): HTMLElement | undefined {
+  const root = screen && isShown(screen) ? screen : document.querySelector<HTMLElement>('.screen:not(.hidden)');
+  if (!root || root.inert) return undefined;
+  const name = nameOf(gone);
+  const candidates = focusableIn(root);
+  return (
+    candidates.find((candidate) => candidate.tagName === gone.tagName && nameOf(candidate) === name) ?? candidates[0]
+  );
+}
+
+const nameOf = (element: HTMLElement) =>
+  element.id || element.getAttribute('aria-label') || element.textContent?.trim();
 
 /** The dialogs on screen, the top one last. */
 export function openDialogs(): HTMLElement[] {
