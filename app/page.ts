@@ -9,6 +9,7 @@ import { entries as checks } from './checks/browser/entry.ts';
 import { entry as consolidation } from './consolidation/browser/entry.ts';
 import { entry as documents } from './documents/browser/entry.ts';
 import { startPage } from './frame/browser/start.ts';
+import { entry as imports } from './imports/browser/entry.ts';
 import { entry as inventory } from './inventory/browser/entry.ts';
 import { entry as law } from './law/browser/entry.ts';
 import { entries as ledger } from './ledger/browser/entry.ts';
@@ -53,6 +54,7 @@ startPage([
   assistant,
   time,
   paymentRequests,
+  imports,
   nonprofit,
   law,
   backup,
