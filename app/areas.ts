@@ -11,6 +11,7 @@ import { area as consolidation } from './consolidation/server/entry.ts';
 import { area as documents } from './documents/server/entry.ts';
 import type { Area } from './frame/server/area.ts';
 import { area as frame } from './frame/server/entry.ts';
+import { area as imports } from './imports/server/entry.ts';
 import { area as inventory } from './inventory/server/entry.ts';
 import { area as law } from './law/server/entry.ts';
 import { area as ledger } from './ledger/server/entry.ts';
@@ -59,6 +60,7 @@ export const areas: Area[] = [
   assistant,
   time,
   paymentRequests,
+  imports,
   nonprofit,
   law,
   travel,

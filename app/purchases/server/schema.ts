@@ -118,6 +118,15 @@ export const schema: SchemaSection[] = [
     },
   },
   {
+    name: 'bills from elsewhere',
+    run: `
+      -- A bill that stands for one line of an entry, which it has not posted: what a vendor was owed before.
+      ALTER TABLE bills ADD COLUMN IF NOT EXISTS journal_line_id INTEGER REFERENCES transaction_entries;
+      CREATE UNIQUE INDEX IF NOT EXISTS bills_by_journal_line ON bills (journal_line_id)
+        WHERE journal_line_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS bills_by_import ON bills (import_batch_id) WHERE import_batch_id IS NOT NULL;`,
+  },
+  {
     name: 'vendor credits',
     run: `
       CREATE TABLE IF NOT EXISTS vendor_credits (

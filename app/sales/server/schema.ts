@@ -112,6 +112,17 @@ export const schema: SchemaSection[] = [
         ADD COLUMN IF NOT EXISTS deposit_value NUMERIC;`,
   },
   {
+    name: 'invoices from elsewhere',
+    run: `
+      -- An invoice that stands for one line of an entry, which it has not posted: what a customer owed before.
+      ALTER TABLE invoices
+        ADD COLUMN IF NOT EXISTS import_batch_id INTEGER,
+        ADD COLUMN IF NOT EXISTS journal_line_id INTEGER REFERENCES transaction_entries;
+      CREATE UNIQUE INDEX IF NOT EXISTS invoices_by_journal_line ON invoices (journal_line_id)
+        WHERE journal_line_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS invoices_by_import ON invoices (import_batch_id) WHERE import_batch_id IS NOT NULL;`,
+  },
+  {
     name: 'estimates',
     run: `
       CREATE TABLE IF NOT EXISTS estimates (

@@ -1,0 +1,115 @@
+// What cells and headings of CSV files and spreadsheets from other products mean.
+import { isCalendarDate } from '../../frame/common/dates.ts';
+import { toLocalDateStr, utcDateStr } from '../../frame/common/local-dates.ts';
+
+const formatByExtension: Readonly<Record<string, string>> = {
+  '.csv': 'csv',
+  '.txt': 'csv',
+  '.xlsx': 'excel',
+  '.xls': 'excel',
+  '.qif': 'qif',
+  '.qfx': 'qfx',
+  '.qbo': 'qbo',
+  '.iif': 'iif',
+};
+
+/** Of an extension in lower case with its dot. */
+export function detectFileFormat(extension: string): string {
+  return Object.hasOwn(formatByExtension, extension) ? formatByExtension[extension]! : 'csv';
+}
+
+const firstSerialDay = Date.UTC(1900, 0, 1);
+
+/** A cell of a date column as text. Anywhere else an amount such as 30000 would become a date. */
+export function processExcelValue(value: unknown): string | number {
+  if (value === null || value === undefined || value === '') return '';
+  if (typeof value === 'number') {
+    if (value <= 25_000 || value >= 100_000) return value;
+    const day = new Date(firstSerialDay + (Math.floor(value) - 2) * 86_400_000);
+    return day.getUTCFullYear() > 1900 && day.getUTCFullYear() < 2100 ? utcDateStr(day) : value;
+  }
+  if (value instanceof Date) return toLocalDateStr(value);
+  const text = String(value).trim();
+  const compact = text.replace(/\s/g, '');
+  return /^[$€£¥]?[+-]?\d[\d,]*(?:\.\d*)?[$€£¥]?$/.test(compact) ? compact.replace(/[$€£¥]/g, '') : text;
+}
+
+/** Answers the heading for a field. Each heading serves the first field that wants it. */
+export function columnFinder(headers: readonly string[]): (candidates: readonly string[]) => string | null {
+  const taken = new Set<string>();
+  return function findColumn(candidates) {
+    const names = candidates.map((candidate) => candidate.toLowerCase());
+    const free = headers.filter((header) => !taken.has(header));
+    const textOf = (header: string) => header.toLowerCase().trim();
+    // Short names such as "num" stand within too many other words.
+    const long = names.filter((name) => name.length > 3);
+    const found =
+      free.find((header) => names.includes(textOf(header))) ??
+      free.find((header) => long.some((name) => textOf(header).includes(name)));
+    if (found === undefined) return null;
+    taken.add(found);
+    return found;
+  };
+}
+
+/** For lists, with the month first where both readings fit. What posts finds the order of the whole file. */
+export function parseFlexibleDate(text: string | null | undefined): string | null {
+  const written = (text ?? '').trim();
+  if (written === '') return null;
+  const yearFirst = /^(\d{4})-(\d{1,2})-(\d{1,2})$/.exec(written);
+  if (yearFirst) {
+    const date = dateOf(yearFirst[1]!, yearFirst[2]!, yearFirst[3]!);
+    if (date) return date;
+  }
+  const yearLast = /^(\d{1,2})([/.-])(\d{1,2})\2(\d{4})$/.exec(written);
+  if (yearLast) {
+    const [, first, , second, year] = yearLast as unknown as [string, string, string, string, string];
+    const date = dateOf(year, first, second) ?? dateOf(year, second, first);
+    if (date) return date;
+  }
+  // The platform's reader turns February 30 into March 1, and any number into a year.
+  if (yearFirst || yearLast || !/[a-z]{3}|T\d/i.test(written)) return null;
+  return toLocalDateStr(written) || null;
+}
+
+function dateOf(year: string, month: string, day: string): string | null {
+  const date = `${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`;
+  return isCalendarDate(date) ? date : null;
+}
+
+/** For lists: 0 when nothing can be read. What posts reads amounts strictly. */
+export function parseAmount(value: string | number | null | undefined): number {
+  const text = String(value ?? '').replace(/[$€£¥,\s]/g, '');
+  return Number.parseFloat(text.replace(/[()]/g, '-')) || 0;
+}
+
+export interface IIFTransactionFromCSV {
+  date: string;
+  description: string;
+  amount: number;
+  account: string;
+  entity: string;
+  type: string;
+  docNum: string;
+  rawData: Record<string, string>;
+}
+
+/** A transaction row of IIF that somebody saved as CSV: its columns are known by their order alone. */
+export function parseIIFTransactionFromCSV(
+  rawData: Record<string, string>,
+  values: readonly (string | undefined)[],
+): IIFTransactionFromCSV | null {
+  const [type, written, account, entity] = [2, 3, 4, 5].map((place) => values[place] ?? '') as [
+    string,
+    string,
+    string,
+    string,
+  ];
+  const [amountText, docNum, memo] = [7, 8, 9].map((place) => values[place] ?? '') as [string, string, string];
+  const date = parseFlexibleDate(written);
+  const amount = parseAmount(amountText);
+  if (!date || amount === 0) return null;
+  const subject = entity || account;
+  const description = (memo || (subject ? `${type || 'Transaction'} - ${subject}` : type || 'Transaction')).trim();
+  return { date, description, amount, account, entity, type, docNum, rawData };
+}
