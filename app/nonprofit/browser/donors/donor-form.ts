@@ -22,7 +22,8 @@ const modal = mountModal({
   title: 'New Donor',
   body: html`<div class="form-grid">
     <label class="field wide"><span>Name on the statement</span><input class="form-input" name="donor_name" required></label>
-    ${text('salutation', 'Salutation')}${choice('donor_type', 'Type', donorTypes)}
+    <label class="field"><span>Salutation</span>
+      <input class="form-input" name="salutation" placeholder="Mr. and Mrs. Smith"></label>${choice('donor_type', 'Type', donorTypes)}
     ${text('email', 'E-mail', 'email')}${text('phone', 'Phone', 'tel')}
     ${text('address_line1', 'Address')}${text('address_line2', 'Address, second line')}
     ${text('city', 'City')}${text('state', 'State')}${text('postal_code', 'ZIP')}

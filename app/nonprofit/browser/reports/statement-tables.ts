@@ -1,5 +1,5 @@
 // The statements of non-profits as tables, for the screen and for paper.
-import { formatMoney, toCents } from '../../../frame/common/money.ts';
+import { centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
 import {
   describeDay,
   describePeriod,
@@ -65,8 +65,8 @@ export function activitiesTable(data: StatementOfActivities): Statement {
       section('Expenses'),
       ...rowsOf(data.expenses),
       sum('total', 'Total expenses', split(data.totalExpenses)),
-      ...(isZero(data.otherChanges) ? [] : [sum('line', 'Other changes in net assets', split(data.otherChanges))]),
       sum('total', 'Change in net assets', split(data.change)),
+      ...(isZero(data.otherChanges) ? [] : [sum('line', 'Other changes in net assets', split(data.otherChanges))]),
       sum('line', 'Net assets at the beginning', split(data.beginning)),
       sum('grand', 'Net assets at the end', split(data.ending)),
     ],
@@ -96,11 +96,15 @@ export function positionTable(data: StatementOfFinancialPosition): Statement {
       section('Net assets'),
       ...netAssetClasses.flatMap((each): ReportRow[] => {
         const { total, restrictions } = data.netAssets[each];
-        const parts = restrictions.map(({ name, amount }) => ({ ...sum('line', name, [amount]), depth: 1 }));
+        const part = (name: string, amount: number) => ({ ...sum('line', name, [amount]), depth: 1 });
+        const parts = restrictions.map(({ name, amount }) => part(name, amount));
+        // Such as an opening balance, which was typed straight into the account.
+        const untagged = less(total, ...restrictions.map(({ amount }) => amount));
+        if (parts.length > 0 && untagged !== 0) parts.push(part('Of no restriction on file', untagged));
         return [sum('line', classNames[each], [parts.length > 0 ? null : total]), ...parts];
       }),
       sum('total', 'Total net assets', [netAssets]),
-      sum('grand', 'Total liabilities and net assets', [liabilities + netAssets]),
+      sum('grand', 'Total liabilities and net assets', [less(liabilities, -netAssets)]),
     ],
   };
 }
@@ -194,8 +198,11 @@ export function grantTable({ dateFrom, dateTo, grants }: GrantReport): Statement
   };
 }
 
-export const leftOf = ({ budget, spent }: { budget: number; spent: number }): number =>
-  (toCents(budget)! - toCents(spent)!) / 100;
+/** To the cent, which sums of fractions may miss. */
+const less = (amount: number, ...others: readonly number[]): number =>
+  centsToNumber(others.reduce((cents, other) => cents - toCents(other)!, toCents(amount)!));
+
+export const leftOf = ({ budget, spent }: { budget: number; spent: number }): number => less(budget, spent);
 
 /** $1,234.50, and what is below zero in parentheses. */
 export function money(amount: unknown): string {

@@ -30,7 +30,7 @@ export function renderContributionStatementPdf(data: StatementData): Promise<Buf
 
 function drawAddress(document: OrgPaper, { donor }: StatementData): void {
   const place = [donor.city, [donor.state, donor.postal_code].filter(Boolean).join(' ')].filter(Boolean).join(', ');
-  const lines = [donor.salutation, donor.donor_name, donor.address_line1, donor.address_line2, place];
+  const lines = [donor.donor_name, donor.address_line1, donor.address_line2, place];
   for (const line of lines) if (line) document.write(line, { size: 11 });
 }
 
