@@ -59,5 +59,14 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS check_number_claims_transaction ON check_number_claims (transaction_id);`,
     tables: { check_number_claims: 'not transferable' },
   },
+  {
+    name: 'spent check numbers',
+    run: `
+      CREATE TABLE IF NOT EXISTS spent_check_numbers (
+        bank_account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+        number TEXT NOT NULL,
+        PRIMARY KEY (bank_account_id, number)
+      );`,
+  },
   mileageSchema,
 ];

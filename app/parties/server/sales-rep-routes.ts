@@ -1,3 +1,4 @@
+import { authorOf } from '../../frame/server/audit.ts';
 import { database } from '../../frame/server/database.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../frame/server/routes.ts';
 import { createMatchingVendor, createSalesRep, deleteSalesRep, readSalesReps, updateSalesRep } from './sales-reps.ts';
@@ -14,7 +15,7 @@ export const salesRepRoutes: Route[] = [
   {
     method: 'PATCH',
     path: '/api/sales-reps/:id',
-    handle: (call) => updateSalesRep(call.companyId, repId(call), call.body),
+    handle: (call) => updateSalesRep(authorOf(call), repId(call), call.body),
   },
   {
     method: 'POST',

@@ -2,13 +2,16 @@
 
 import { type BodyColumns, readColumns, readText } from '../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../frame/common/field-rules.ts';
+import type { Author } from '../../frame/server/audit.ts';
 import { refuseDuplicate, refuseInUse } from '../../frame/server/conflicts.ts';
-import { database, type Runner, transaction } from '../../frame/server/database.ts';
+import { database, type Runner, type Transaction, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../frame/server/refusal.ts';
 import { saveOnce } from '../../frame/server/request-keys.ts';
 import { decimalColumn, readId } from '../../frame/server/routes.ts';
 import { type Columns, insertRow, updateRow } from '../../frame/server/rows.ts';
 import { readSwitch } from '../../frame/server/switches.ts';
+import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
+import { journalTransaction } from '../../ledger/server/journal/balances.ts';
 import { vendorKind } from '../common/party-kinds.ts';
 import type { SalesRep } from '../common/sales-rep.ts';
 import { announceParty, findParty, type PartyRow } from './parties.ts';
@@ -33,34 +36,46 @@ export async function createSalesRep(companyId: number, body: unknown): Promise<
   );
 }
 
+/** Gives a rep's sales that aren't settled a new percent, and answers how many there were. */
+type ApplyPercent = (
+  client: Transaction,
+  author: Author,
+  repId: number,
+  percent: string,
+) => Promise<{ bookings: number; reopenedYears: ReopenedYear[] }>;
+
+let applyPercent: ApplyPercent | undefined;
+
+/** For the area that keeps what reps have sold on commission, and its entries in the journal. */
+export function followRepPercent(apply: ApplyPercent): void {
+  applyPercent = apply;
+}
+
 /**
  * Changes what the body carries. With `apply_pct_to_unpaid_bookings`, the rep's bookings that aren't settled take the
  * new percent too; the answer then counts them.
  */
 export async function updateSalesRep(
-  companyId: number,
+  author: Author,
   id: number,
   body: unknown,
-): Promise<SalesRep & { bookings_updated?: number }> {
+): Promise<SalesRep & { bookings_updated?: number; reopenedYears?: ReopenedYear[] }> {
+  const { companyId } = author;
   const fields = fieldsOf(body);
   const columns = await readRep(companyId, fields);
   const isActive = readSwitch(fields, 'is_active');
   if (isActive !== null) columns.is_active = isActive;
   return refuseDuplicate(nameIsTaken, () =>
-    transaction(async (client) => {
+    journalTransaction(async (client) => {
       const rep = await updateRow<SalesRep>(client, 'sales_reps', companyId, id, {
         ...columns,
         updated_at: new Date(),
       });
       if (!rep) throw notFound('Sales rep not found');
-      const percent = columns.default_commission_percent ?? null;
-      if (fields.apply_pct_to_unpaid_bookings !== true || percent === null) return rep;
-      const bookings = await client.query(
-        `UPDATE travel_bookings SET agent_commission_percent = $3, updated_at = now()
-         WHERE company_id = $1 AND sales_rep_id = $2 AND status IN ('booked', 'commission_received')`,
-        [companyId, id, percent],
-      );
-      return { ...rep, bookings_updated: bookings.rowCount };
+      const percent = (columns.default_commission_percent ?? null) as string | null;
+      if (fields.apply_pct_to_unpaid_bookings !== true || percent === null || !applyPercent) return rep;
+      const { bookings, reopenedYears } = await applyPercent(client, author, id, percent);
+      return { ...rep, bookings_updated: bookings, reopenedYears };
     }),
   );
 }

@@ -128,7 +128,11 @@ export const schema: SchemaSection[] = [
         updated_at TIMESTAMPTZ NOT NULL DEFAULT now(),
         UNIQUE (company_id, name)
       );
-      CREATE INDEX IF NOT EXISTS sales_reps_by_vendor ON sales_reps (vendor_id) WHERE vendor_id IS NOT NULL;`,
+      CREATE INDEX IF NOT EXISTS sales_reps_by_vendor ON sales_reps (vendor_id) WHERE vendor_id IS NOT NULL;
+
+      -- Whose sale an entry is, where no document says so.
+      ALTER TABLE transactions ADD COLUMN IF NOT EXISTS sales_rep_id INTEGER REFERENCES sales_reps;
+      CREATE INDEX IF NOT EXISTS transactions_by_rep ON transactions (sales_rep_id) WHERE sales_rep_id IS NOT NULL;`,
   },
   {
     name: 'related parties of customers',

@@ -67,6 +67,9 @@ const usedNumbers = prepared(
      SELECT FROM transaction_entries WHERE transaction_id = transactions.id AND account_id = $2 AND credit > 0
    )
    UNION ALL
+   SELECT number, TRUE FROM spent_check_numbers
+   WHERE bank_account_id = (SELECT id FROM accounts WHERE id = $2 AND company_id = $1) AND number = ANY ($3)
+   UNION ALL
    SELECT number, FALSE FROM check_number_claims
    WHERE bank_account_id = (SELECT id FROM accounts WHERE id = $2 AND company_id = $1) AND number = ANY ($3)
      AND claimed_by <> $4 AND claimed_at > now() - ${claimLasts}`,

@@ -39,7 +39,7 @@ export const journalWithoutPay: JournalView = {
     SELECT id, company_id, transaction_date, reference_number, transaction_type, class_id, location_id, owner_type, owner_id,
       is_voided, void_transaction_id, reconciled, print_later, review_status, reviewed_by, reviewed_at, created_by,
       created_at, updated_at, approval_status, approved_by, approved_at, approval_notes, intercompany_partner_company_id,
-      import_batch_id, matter_id, public_amount,
+      import_batch_id, matter_id, sales_rep_id, public_amount,
       COALESCE(public_amount, total_amount) AS total_amount,
       CASE WHEN public_amount IS NULL THEN description ELSE 'Payroll' END AS description,
       CASE WHEN public_amount IS NULL THEN entity_type END AS entity_type,

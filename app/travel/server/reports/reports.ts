@@ -1,0 +1,75 @@
+// What was sold for whom and by whom, and what agents earn: from the bookings, so that those of imported history count too.
+import { database } from '../../../frame/server/database.ts';
+import { type Route, readId } from '../../../frame/server/routes.ts';
+import type { AgentSales, StatementRow, SupplierSales } from '../../common/reports.ts';
+import { usualAgentPercent } from '../../common/shares.ts';
+import { bookingNamesSql, expandMonthBound, reportDateSql } from '../booking-sql.ts';
+
+type Query = Record<string, string | undefined>;
+
+const inRangeSql = `booking.company_id = $1 AND ($2::date IS NULL OR ${reportDateSql} >= $2)
+  AND ($3::date IS NULL OR ${reportDateSql} <= $3)`;
+const rangeOf = ({ from, to }: Query) => [expandMonthBound(from, false), expandMonthBound(to, true)];
+
+const countsSql = `count(*)::integer AS bookings, (count(*) FILTER (WHERE status = 'void'))::integer AS void_bookings,
+  COALESCE(sum(gross_trip_cost), 0.00) AS gross_sales`;
+
+async function readSupplierSales(companyId: number, query: Query): Promise<SupplierSales[]> {
+  const { rows } = await database.query<SupplierSales>(
+    `SELECT COALESCE(category.name, 'Other') AS parent_name, supplier.name AS supplier_name, ${countsSql},
+       COALESCE(sum(commission_amount), 0.00) AS commission
+     FROM travel_bookings booking
+       LEFT JOIN tracking_dimension_values supplier ON supplier.id = booking.supplier_value_id
+       LEFT JOIN tracking_dimension_values category ON category.id = supplier.parent_id
+     WHERE ${inRangeSql} GROUP BY category.name, supplier.name ORDER BY parent_name, gross_sales DESC, supplier_name`,
+    [companyId, ...rangeOf(query)],
+  );
+  return rows;
+}
+
+async function readAgentSales(companyId: number, query: Query): Promise<AgentSales[]> {
+  const { rows } = await database.query<AgentSales>(
+    `SELECT agent.name AS agent_name, agent.initials AS agent_initials, ${countsSql},
+       COALESCE(sum(commission_amount), 0.00) AS total_commission,
+       COALESCE(sum(round(commission_amount * agent_commission_percent / 100, 2)), 0.00) AS agent_owed
+     FROM travel_bookings booking LEFT JOIN sales_reps agent ON agent.id = booking.sales_rep_id
+     WHERE ${inRangeSql} GROUP BY agent.name, agent.initials ORDER BY agent_owed DESC, agent_name`,
+    [companyId, ...rangeOf(query)],
+  );
+  return rows;
+}
+
+/** Up to 80 % of a commission are the agent's base, what goes beyond it a bonus. Each is rounded by itself. */
+async function readAgentStatement(companyId: number, query: Query): Promise<StatementRow[]> {
+  const percent = `COALESCE(agent_commission_percent, ${usualAgentPercent})`;
+  const share = (percent: string) => `round(commission_amount * ${percent} / 100, 2)`;
+  const { rows } = await database.query<StatementRow>(
+    `SELECT booking.id, booking_reference, commission_period, travel_end, ${reportDateSql} AS report_date,
+       ${bookingNamesSql.columns}, status = 'void' AS is_void, commission_amount, agent_commission_percent,
+       ${share(`least(${percent}, 80)`)} AS base_payable, ${share(`greatest(${percent} - 80, 0)`)} AS bonus_payable,
+       ${share(percent)} AS total_payable
+     FROM travel_bookings booking ${bookingNamesSql.joins}
+     WHERE ${inRangeSql} AND ($4::integer IS NULL OR booking.sales_rep_id = $4)
+     ORDER BY agent_name NULLS LAST, report_date, booking.id`,
+    [companyId, ...rangeOf(query), readId(query.sales_rep_id)],
+  );
+  return rows;
+}
+
+export const reportRoutes: Route[] = [
+  {
+    method: 'GET',
+    path: '/api/travel/reports/by-supplier',
+    handle: ({ companyId, query }) => readSupplierSales(companyId, query),
+  },
+  {
+    method: 'GET',
+    path: '/api/travel/reports/by-agent',
+    handle: ({ companyId, query }) => readAgentSales(companyId, query),
+  },
+  {
+    method: 'GET',
+    path: '/api/travel/reports/agent-statement',
+    handle: ({ companyId, query }) => readAgentStatement(companyId, query),
+  },
+];
