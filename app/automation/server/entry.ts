@@ -3,6 +3,7 @@ import { addInsights } from '../../reports/server/dashboard/insights.ts';
 import { accrualJob } from './accruals/accrual-posting.ts';
 import { accrualRoutes } from './accruals/accrual-routes.ts';
 import { approvalRoutes } from './approvals/approval-routes.ts';
+import { assetRoutes } from './assets/asset-routes.ts';
 import { jobRoutes } from './jobs/job-routes.ts';
 import { automatedJobs } from './jobs/run-jobs.ts';
 import { loanRoutes } from './loans/loan-routes.ts';
@@ -25,6 +26,7 @@ export const area: Area = {
     ...approvalRoutes,
     ...accrualRoutes,
     ...loanRoutes,
+    ...assetRoutes,
   ],
   jobs: [automatedJobs, templateJob, revenueJob, accrualJob],
   connect: () => addInsights(findMissingPostings),

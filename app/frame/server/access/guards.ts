@@ -1,4 +1,5 @@
 // Questions that handlers ask about a caller who is already signed in. Unknown means no.
+import { isEmptyField } from '../../common/field-rules.ts';
 import { query } from '../database.ts';
 import { badRequest, forbidden } from '../refusal.ts';
 import { type CompanyCall, readId, type SignedInCall } from '../routes.ts';
@@ -78,6 +79,15 @@ export async function companiesOpenTo(
   const open = rows.filter(({ role }) => call.isReachedBy(role));
   const usable = purpose === 'read' ? open : open.filter(({ role, is_active }) => is_active && role !== 'viewer');
   return usable.map(({ id, name }) => ({ id, name }));
+}
+
+/** For a screen that shows one of several companies: the one that it names, else the request's own. */
+export async function companyToRead(call: CompanyCall, named: unknown): Promise<number> {
+  const companyId = isEmptyField(named) ? call.companyId : readId(named);
+  if (companyId === call.companyId) return companyId;
+  const open = companyId === null ? [] : await companiesOpenTo(call, [companyId], 'read');
+  if (!open[0]) throw forbidden('Access denied to this company');
+  return open[0].id;
 }
 
 /** Somebody who signed in here, not a key and not a remote accountant. */

@@ -1,0 +1,57 @@
+// The register of what the company has bought to use for years.
+import { mountRecordList } from '../../../frame/browser/record-list.ts';
+import { request } from '../../../frame/browser/request.ts';
+import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
+import { countOf } from '../../../frame/common/words.ts';
+import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
+import {
+  type AssetRegister,
+  depreciationMethods,
+  type FixedAsset,
+  type ListedAsset,
+} from '../../common/depreciation.ts';
+import { onAssetsChanged } from '../changes.ts';
+
+async function openSchedule({ id }: ListedAsset): Promise<void> {
+  await (await import('./depreciation-schedule.ts')).viewDepreciationSchedule(id);
+}
+
+const assetList = mountRecordList<ListedAsset, AssetRegister['summary']>('fixed-assets', {
+  records: 'fixed assets',
+  follows: [onJournalChanged, onAssetsChanged],
+  columns: [
+    { title: 'Asset', show: (asset) => asset.asset_name },
+    { title: 'Number', className: 'col-number spare', show: (asset) => asset.asset_number },
+    { title: 'Category', className: 'col-type roomy', show: (asset) => asset.category },
+    { title: 'Purchased', className: 'col-date roomy', show: (asset) => asset.purchase_date },
+    { title: 'Method', className: 'col-type spare', show: (asset) => depreciationMethods[asset.depreciation_method] },
+    { title: 'Life', className: 'col-quantity spare', show: (asset) => countOf(asset.useful_life_years, 'year') },
+    { title: 'Cost', className: 'col-amount', show: (asset) => asset.purchase_cost },
+    { title: 'Depreciation', className: 'col-amount roomy', show: (asset) => asset.accumulated_depreciation },
+    { title: 'Book value', className: 'col-amount', leads: true, show: bookValue },
+  ],
+  nameOf: (asset) => asset.asset_name,
+  figures: [
+    { title: 'Cost', amount: ({ totalCost }) => totalCost },
+    { title: 'Depreciation', amount: ({ totalDepreciation }) => totalDepreciation },
+    { title: 'Book value', amount: ({ netBookValue }) => netBookValue },
+  ],
+  async read() {
+    const { assets, summary } = await request<AssetRegister>('GET', '/api/accountant/fixed-assets');
+    return { rows: assets, summary };
+  },
+  open: openSchedule,
+  rowActions: [{ text: 'Depreciation', icon: 'trend', reads: true, run: (asset) => void openSchedule(asset) }],
+  create: { text: 'New asset', icon: 'add', run: async () => (await import('./asset-form.ts')).showAddAssetModal() },
+  empty: {
+    icon: 'company',
+    title: 'No fixed assets yet',
+    text: 'Enter what the company uses for years, such as vehicles and machines. Their depreciation is worked out month by month.',
+  },
+});
+
+export const loadFixedAssetsView = (): Promise<void> => assetList.load();
+
+export function bookValue(asset: FixedAsset): string {
+  return centsToDecimal(toCents(asset.purchase_cost)! - toCents(asset.accumulated_depreciation)!);
+}

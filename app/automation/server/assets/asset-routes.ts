@@ -1,0 +1,49 @@
+import { companyToRead } from '../../../frame/server/access/guards.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
+import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
+import { addAsset, readRegister } from './assets.ts';
+import {
+  generateSchedule,
+  missingAsset,
+  postDepreciation,
+  readSchedule,
+  takeBackDepreciation,
+} from './depreciation.ts';
+
+const assetId = (call: CompanyCall) => pathId(call, missingAsset);
+
+export const assetRoutes: Route[] = [
+  {
+    method: 'GET',
+    path: '/api/accountant/fixed-assets',
+    handle: async (call) => readRegister(await companyToRead(call, call.query.companyId)),
+  },
+  {
+    method: 'POST',
+    path: '/api/accountant/fixed-assets',
+    handle: async (call) => created({ asset: await addAsset(authorOf(call), call.body) }),
+  },
+  {
+    method: 'GET',
+    path: '/api/fixed-assets/:id/schedule',
+    handle: ({ companyId, params }) => readSchedule(companyId, readId(params.id)),
+  },
+  {
+    method: 'POST',
+    path: '/api/fixed-assets/:id/generate-schedule',
+    handle: async (call) => ({ periods: await generateSchedule(authorOf(call), assetId(call)) }),
+  },
+  {
+    method: 'POST',
+    path: '/api/fixed-assets/:id/post-depreciation',
+    handle: (call) => postDepreciation(authorOf(call), assetId(call), call.body),
+  },
+  {
+    method: 'POST',
+    path: '/api/fixed-assets/:id/take-back-depreciation',
+    handle: async (call) => {
+      const { reopenedYears } = await takeBackDepreciation(authorOf(call), assetId(call), call.body);
+      return { message: 'Depreciation taken back', reopenedYears };
+    },
+  },
+];
