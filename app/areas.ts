@@ -64,8 +64,9 @@ export const areas: Area[] = [
   nonprofit,
   law,
   travel,
-  connectors,
   support,
   practice,
   portal,
+  // Last, since first passes run one after the other, and those of shops may take minutes.
+  connectors,
 ];

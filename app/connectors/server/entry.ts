@@ -1,6 +1,9 @@
 import type { Area } from '../../frame/server/area.ts';
 import { apiKeyRoutes } from './api-key-routes.ts';
 import { apiKeyRules } from './api-keys.ts';
+import { connectors } from './connectors.ts';
+import { emptyingJob } from './runtime/events.ts';
+import { passesOf } from './runtime/passes.ts';
 import { schema } from './schema.ts';
 import { deliveryJob, historyJob } from './webhooks/deliveries.ts';
 import { queueEvents } from './webhooks/event-queue.ts';
@@ -10,7 +13,7 @@ export const area: Area = {
   name: 'connectors',
   schema,
   routes: [...apiKeyRoutes, ...webhookRoutes],
-  jobs: [deliveryJob, historyJob],
+  jobs: [deliveryJob, historyJob, emptyingJob, ...passesOf(connectors)],
   callers: apiKeyRules,
   webhooks: queueEvents,
 };

@@ -1,4 +1,6 @@
 import type { SchemaSection } from '../../frame/server/schema.ts';
+import { catalogSeed } from './connections/providers.ts';
+import { integrationSchema } from './records/integration-schema.ts';
 
 export const schema: SchemaSection[] = [
   {
@@ -71,4 +73,6 @@ export const schema: SchemaSection[] = [
       webhook_deliveries: 'not transferable',
     },
   },
+  ...integrationSchema,
+  catalogSeed,
 ];

@@ -13,7 +13,7 @@ test('an id within JSON is what its name says, or else the type beside it', () =
     { transaction_id: 8, transaction_type: 'Check' },
   ];
   const exchanged = exchangeIds(
-    { lines, quantity: 9, itemIds: ['4'] },
+    { lines, quantity: 9, itemIds: ['4'], sales_account_id: 6 },
     (member, id, type) => `${tableMeant(catalog, member, type)} ${id}`,
   );
   assert.deepEqual(exchanged, {
@@ -24,5 +24,6 @@ test('an id within JSON is what its name says, or else the type beside it', () =
     ],
     quantity: 9,
     itemIds: ['items 4'],
+    sales_account_id: 'accounts 6',
   });
 });

@@ -76,13 +76,18 @@ async function findNewIds(
   };
 }
 
-/** An `account_id` is an account's whatever `account_type` says; an `entity_id` beside the type 'vendor' is a vendor's. */
+/**
+ * An `account_id` is an account's whatever `account_type` says; an `entity_id` beside the type 'vendor' is a vendor's. The last word
+ * tells of the others: a `sales_account_id` is an account's.
+ */
 export function tableMeant(
   { tableCalled }: Pick<Catalog, 'tableCalled'>,
   member: string,
   type: unknown,
 ): string | null {
-  return tableCalled(member.replace(/_?ids?$/i, '')) ?? (typeof type === 'string' ? tableCalled(type) : null);
+  const word = member.replace(/_?ids?$/i, '');
+  const meant = tableCalled(word) ?? (typeof type === 'string' ? tableCalled(type) : null);
+  return meant ?? tableCalled(/([A-Z]?[a-z]+)$/.exec(word)?.[1] ?? word);
 }
 
 /** A copy of the value in which every member called `…_id` or `…Ids` holds what `exchange` answers. */

@@ -83,15 +83,21 @@ export interface ConnectorSale {
 
 /** For sales whose money is booked already: a transaction of its own, so that a failure here never takes that back. */
 export async function relieveStockForConnectorSale(sale: ConnectorSale): Promise<{ cogs: number; warnings: string[] }> {
-  const { companyId, userId, referenceType, referenceId, referencePrefix } = sale;
-  const { costCents, warnings } = await journalTransaction(async (client) => {
-    const { date } = await openPostingDate(companyId, sale.date, client);
-    const owner = { type: referenceType.replaceAll('_', ' '), id: referenceId };
-    const number = `${referencePrefix}${referenceId}`;
-    const document = { companyId, userId, owner, number, date, entryId: referenceId };
-    return moveDocumentGoods(client, document, 'sold', sale.items);
-  });
+  const { costCents, warnings } = await journalTransaction((client) => moveGoodsOfSale(client, sale));
   return { cogs: centsToNumber(costCents), warnings };
+}
+
+/**
+ * The same on the caller's transaction, for whoever notes there which lines have moved. The items are always the whole sale: what
+ * an earlier call has moved and this one leaves out comes back.
+ */
+export async function moveGoodsOfSale(client: Transaction, sale: ConnectorSale): Promise<MovedGoods> {
+  const { companyId, userId, referenceType, referenceId, referencePrefix } = sale;
+  const { date } = await openPostingDate(companyId, sale.date, client);
+  const owner = { type: referenceType.replaceAll('_', ' '), id: referenceId };
+  const number = `${referencePrefix}${referenceId}`;
+  const document = { companyId, userId, owner, number, date, entryId: referenceId };
+  return moveDocumentGoods(client, document, 'sold', sale.items);
 }
 
 /** Sales without a document are plain entries, which people delete and void: their goods come back with that. */

@@ -1,0 +1,449 @@
+// The passes in which connectors bring what their services have reported into the books.
+import { setTimeout as delay } from 'node:timers/promises';
+import { reasonOf } from '../../../automation/server/due.ts';
+import { type Author, actAs } from '../../../frame/server/audit.ts';
+import { database, isConnectionError } from '../../../frame/server/database.ts';
+import type { Job } from '../../../frame/server/jobs.ts';
+import { Refusal } from '../../../frame/server/refusal.ts';
+import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import { authorOfCompany } from '../../../receivables/server/company-author.ts';
+import { applyProviderDisconnect, isDisconnectEvent } from '../connections/disconnecting.ts';
+import { pullEvents } from '../connections/event-intake.ts';
+import { booksRefused, type SavedMapping } from '../mapping/mapping-store.ts';
+import { logSync } from '../records/sync-log.ts';
+import {
+  type BuildOptions,
+  type ConnectionRow,
+  type Connector,
+  type ConnectorEntry,
+  type Fields,
+  type Handler,
+  type NeededRecord,
+  type Refused,
+  readConnections,
+} from './connector.ts';
+import { type Ending, type EventRow, endEvents, MAX_ATTEMPTS, takePending } from './events.ts';
+import { type Hydration, makeRelayHydrator } from './hydration.ts';
+import { alreadyAccepted } from './payouts.ts';
+import { type Recorded, recordEntries } from './posting.ts';
+import { relieveSale } from './stock.ts';
+
+export interface Summary {
+  posted: number;
+  skipped: number;
+  failed: number;
+  /** Why a pass stopped, and what it skipped. */
+  details: { event_id?: string; reason: string; retry_after?: unknown }[];
+}
+
+const emptySummary = (): Summary => ({ posted: 0, skipped: 0, failed: 0, details: [] });
+
+export function addSummary(sum: Summary, more: Summary): void {
+  for (const count of ['posted', 'skipped', 'failed'] as const) sum[count] += more[count];
+  sum.details.push(...more.details);
+}
+
+/** A pass for each connector, a few minutes apart. The first ones run soon after the start: the relay has kept what came meanwhile. */
+export function passesOf(connectors: readonly Connector[]): Job[] {
+  return connectors.map((connector, place) => {
+    let trigger = 'launch';
+    const minutes = [0, 15, 30, 45].map((minute) => minute + 2 + (place % 13)).join(',');
+    return {
+      name: `${connector.slug} connector`,
+      schedule: `${minutes} * * * *`,
+      run: async () => {
+        const reason = trigger;
+        trigger = 'auto';
+        await runSyncPass(connector, reason);
+      },
+    };
+  });
+}
+
+/** Records what is new for every company that is connected. One that fails holds up no other. */
+export async function runSyncPass(connector: Connector, trigger: string): Promise<Summary> {
+  const sum = emptySummary();
+  const { rows } = await database.query<{ id: number }>(
+    `SELECT DISTINCT company_id AS id FROM integration_connections
+     WHERE provider_slug = $1 AND status = 'active' ORDER BY company_id`,
+    [connector.slug],
+  );
+  for (const { id } of rows) {
+    try {
+      addSummary(sum, await syncCompany(connector, id, trigger));
+    } catch (error) {
+      console.error(`[${connector.label}] sync pass failed for company ${id}: ${(error as Error).message}`);
+    }
+  }
+  const { posted, skipped, failed } = sum;
+  if (posted + skipped + failed > 0)
+    console.log(
+      `${connector.emoji} ${connector.label} sync (${trigger}): ${posted} recorded, ${skipped} skipped, ${failed} failed`,
+    );
+  return sum;
+}
+
+/** Takes over what the relay has, and records it. What is stored already is recorded even while the relay can't be reached. */
+export async function syncCompany(connector: Connector, companyId: number, trigger: string): Promise<Summary> {
+  await pullEvents(companyId, connector.slug).catch((error: Error) =>
+    console.warn(`[${connector.label}] nothing could be fetched for company ${companyId}: ${error.message}`),
+  );
+  return processPendingEvents(connector, companyId, trigger);
+}
+
+/** Without a saved mapping nothing is recorded, and everything waits. */
+export async function processPendingEvents(connector: Connector, companyId: number, trigger: string): Promise<Summary> {
+  const sum = emptySummary();
+  const saved = await connector.mapping.getMapping(companyId);
+  if (!saved) return sum;
+  const author = await authorOfCompany(companyId);
+  const options = { base_currency: await readCurrency(companyId), answers: saved.options };
+  // Nobody is there to agree to the reopening of a closed year.
+  await actAs({ ...author.actor, agreed: [] }, async () => {
+    for (const connection of await readConnections(database, companyId, connector.slug)) {
+      const pass = new Pass(connector, connection, author, saved, options);
+      addSummary(sum, await pass.run(trigger));
+      if (pass.isStopped) return;
+    }
+  });
+  return sum;
+}
+
+async function readCurrency(companyId: number): Promise<string> {
+  const { rows } = await database.query<{ base_currency: string | null }>(
+    'SELECT base_currency FROM companies WHERE id = $1',
+    [companyId],
+  );
+  return rows[0]?.base_currency?.toUpperCase() || 'USD';
+}
+
+/** An event whose record was read, and what is to be posted for it. */
+interface Prepared {
+  event: EventRow;
+  handler: Handler;
+  recordKey: string;
+  record: any;
+  entries: readonly ConnectorEntry[];
+  skipped: readonly Refused[];
+}
+
+const eventsAtOnce = 100;
+
+/** What is known of one event: its end, or what is to be posted. Null ends the pass, and the event waits. */
+type Step = { ending: Ending } | { prepared: Prepared } | null;
+
+class Pass {
+  isStopped = false;
+  private readonly connector: Connector;
+  private readonly connection: ConnectionRow;
+  private readonly author: Author;
+  private readonly saved: SavedMapping;
+  private readonly options: BuildOptions;
+  private readonly sum = emptySummary();
+  private readonly hydrate;
+  private count = 0;
+
+  constructor(
+    connector: Connector,
+    connection: ConnectionRow,
+    author: Author,
+    saved: SavedMapping,
+    options: BuildOptions,
+  ) {
+    this.connector = connector;
+    this.connection = connection;
+    this.author = author;
+    this.saved = saved;
+    this.options = options;
+    this.hydrate = makeRelayHydrator(connector.slug, connector.label);
+  }
+
+  async run(trigger: string): Promise<Summary> {
+    const started_at = new Date();
+    await this.connector
+      .findMore?.(this.connection)
+      .catch((error: Error) => console.warn(`[${this.connector.label}] more could not be asked for: ${error.message}`));
+    let lastId = 0;
+    while (!this.isStopped) {
+      const events = await takePending(this.connection, lastId, eventsAtOnce);
+      if (events.length === 0) break;
+      lastId = events.at(-1)!.id;
+      const startedAt = performance.now();
+      await this.work(events);
+      // Whoever works in the books meanwhile gets the machine for half as long.
+      if (events.length === eventsAtOnce) await delay((performance.now() - startedAt) / 2);
+    }
+    const { posted, skipped, failed } = this.sum;
+    await database.query('UPDATE integration_connections SET last_synced_at = now() WHERE id = $1', [
+      this.connection.id,
+    ]);
+    if (this.count > 0)
+      await logSync(this.connection.id, {
+        sync_type: 'events',
+        trigger_source: trigger,
+        status: failed > 0 ? 'failed' : skipped > 0 ? 'partial' : 'success',
+        records_processed: this.count,
+        records_created: posted,
+        records_skipped: skipped,
+        records_failed: failed,
+        started_at,
+      });
+    return this.sum;
+  }
+
+  /** Sales are posted together. What counts on others, such as a payout on its sales, comes after those. */
+  private async work(events: readonly EventRow[]): Promise<void> {
+    let waiting: Prepared[] = [];
+    const endings: Ending[] = [];
+    const flush = async () => {
+      await this.post(waiting);
+      waiting = [];
+    };
+    for (const event of this.withoutRepetitions(events, endings)) {
+      const step = await this.prepare(event);
+      if (step === null) {
+        this.isStopped = true;
+        break;
+      }
+      this.count += 1;
+      if ('ending' in step) {
+        endings.push(step.ending);
+        continue;
+      }
+      const { prepared } = step;
+      const needed = prepared.handler.needs?.(prepared.record) ?? [];
+      const comesLast = needed.length > 0 || prepared.entries.some((entry) => entry.payout);
+      if (comesLast) await flush();
+      const missing = await this.bringIn(needed);
+      if (missing === null) break;
+      waiting.push({ ...prepared, skipped: [...prepared.skipped, ...missing] });
+      if (comesLast) await flush();
+    }
+    await flush();
+    await endEvents(database, endings);
+  }
+
+  /** A fetched record is as it is now, whichever notice it was fetched for: the last one of each is enough. */
+  private withoutRepetitions(events: readonly EventRow[], endings: Ending[]): readonly EventRow[] {
+    if (!this.connector.isHydrated) return events;
+    const latest = new Map(events.map((event) => [this.keyOf(event) ?? event.id, event]));
+    return events.filter((event) => {
+      const key = this.keyOf(event);
+      if (latest.get(key ?? event.id) === event) return true;
+      endings.push({ event, status: 'processed', recordKey: key });
+      return false;
+    });
+  }
+
+  private handlerOf({ event_type }: Pick<EventRow, 'event_type'>): Handler | undefined {
+    const type = event_type.trim().toLowerCase();
+    return Object.hasOwn(this.connector.handlers, type) ? this.connector.handlers[type] : undefined;
+  }
+
+  private keyOf(event: EventRow): string | null {
+    const handler = this.handlerOf(event);
+    const id = handler && this.connector.externalIdOf(event.payload ?? {}, handler);
+    return id ? `${handler.type} ${id}` : null;
+  }
+
+  private async prepare(event: EventRow): Promise<Step> {
+    const { connector, connection } = this;
+    if (isDisconnectEvent(connector.slug, event.event_type)) return { ending: await this.disconnect(event) };
+    const handler = this.handlerOf(event);
+    if (!handler) return { ending: { event, status: 'processed' } };
+    const payload = event.payload ?? {};
+    const id = connector.externalIdOf(payload, handler);
+    if (!id)
+      return this.skip(event, null, {
+        reason: 'no_identifier',
+        message: 'This notification arrived without an identifier, so there was nothing to look up.',
+      });
+    const recordKey = `${handler.type} ${id}`;
+    const answer: Hydration = connector.isHydrated
+      ? await this.hydrate(connection.relay_install_id, handler.object ?? handler.type, id)
+      : { ok: true, object: payload };
+    if (!answer.ok) return this.handleHydrationFailure(event, recordKey, answer);
+    const read = this.read(handler, answer.object);
+    if (!read.ok) return this.skip(event, recordKey, read);
+    const { record, entries, skipped } = read;
+    const hasStock = this.options.answers.track_inventory === true && connector.stockOf?.(record, handler);
+    if (entries.length === 0 && skipped.length === 0 && !hasStock)
+      return { ending: { event, status: 'processed', recordKey } };
+    return { prepared: { event, handler, recordKey, record, entries, skipped } };
+  }
+
+  private read(
+    handler: Handler,
+    object: Fields,
+  ): Refused | { ok: true; record: any; entries: readonly ConnectorEntry[]; skipped: readonly Refused[] } {
+    const record = handler.normalize(object);
+    const message = `This record of ${this.connector.label} could not be read, so it has not been recorded.`;
+    if (record === null) return { ok: false, reason: 'unreadable', message };
+    const built = handler.build?.(record, this.saved.account_mapping, this.options) ?? { ok: true, entries: [] };
+    if (!built.ok) return built;
+    const skipped = built.skipped ?? [];
+    if (built.entries.length === 0 && skipped[0]) return skipped[0];
+    return { ok: true, record, entries: built.entries, skipped };
+  }
+
+  private skip(
+    event: EventRow,
+    recordKey: string | null,
+    { reason, message }: Pick<Refused, 'reason' | 'message'>,
+  ): Step {
+    this.sum.skipped += 1;
+    this.sum.details.push({ event_id: event.relay_event_id, reason });
+    return { ending: { event, status: 'skipped', message, reason, recordKey } };
+  }
+
+  /** A notice from before the latest connection is about an earlier one. */
+  private async disconnect(event: EventRow): Promise<Ending> {
+    const { id, activated_at: activatedAt, provider_slug } = this.connection;
+    if (event.occurred_at && activatedAt && event.occurred_at < activatedAt) return { event, status: 'processed' };
+    return { event, status: 'processed', message: await applyProviderDisconnect(id, provider_slug) };
+  }
+
+  private async handleHydrationFailure(
+    event: EventRow,
+    recordKey: string,
+    answer: Extract<Hydration, { ok: false }>,
+  ): Promise<Step> {
+    const { reason, message = '' } = answer;
+    if (answer.retry) {
+      this.sum.details.push({ reason, retry_after: answer.retry_after ?? null });
+      return null;
+    }
+    if (answer.revoked) {
+      await applyProviderDisconnect(this.connection.id, this.connection.provider_slug);
+      await endEvents(database, [{ event, status: 'failed', message, reason, recordKey }]);
+      this.sum.failed += 1;
+      return null;
+    }
+    const step = this.skip(event, recordKey, { reason, message });
+    if (!answer.countedRetry || !step || !('ending' in step)) return step;
+    const attempts = event.attempts + 1;
+    return { ending: { ...step.ending, attempts, status: attempts >= MAX_ATTEMPTS ? 'skipped' : 'pending' } };
+  }
+
+  /**
+   * Fetches and posts what the books lack of the records that another one counts on: notices get lost, and some sales are older
+   * than the connection. Answers what could not be posted, or null when the pass has to end.
+   */
+  private async bringIn(needed: readonly NeededRecord[]): Promise<Refused[] | null> {
+    const refused: Refused[] = [];
+    const isAskedFor = new Set<string>();
+    const found: { entries: readonly ConnectorEntry[] }[] = [];
+    for (const { eventType, id } of await this.findMissing(needed)) {
+      const handler = this.handlerOf({ event_type: eventType });
+      if (!handler || isAskedFor.has(`${eventType} ${id}`)) continue;
+      isAskedFor.add(`${eventType} ${id}`);
+      const answer = await this.hydrate(this.connection.relay_install_id, handler.object ?? handler.type, id);
+      if (!answer.ok && (answer.retry || answer.revoked)) {
+        this.sum.details.push({ reason: answer.reason, retry_after: answer.retry_after ?? null });
+        this.isStopped = true;
+        return null;
+      }
+      const read = answer.ok ? this.read(handler, answer.object) : { ...answer, message: answer.message ?? '' };
+      if (read.ok) {
+        found.push(read);
+        // A payout may count on an earlier one.
+        const further = await this.bringIn(handler.needs?.(read.record) ?? []);
+        if (further === null) return null;
+        refused.push(...further);
+      } else refused.push(read as Refused);
+    }
+    for (const { entries } of found)
+      for (const { refusal } of (await this.record(entries, false)).values()) if (refusal) refused.push(refusal);
+    return refused;
+  }
+
+  private async findMissing(needed: readonly NeededRecord[]): Promise<readonly NeededRecord[]> {
+    if (needed.length === 0) return [];
+    const { rows } = await database.query<{ external_type: string; external_id: string }>(
+      `SELECT external_type, external_id FROM integration_object_map
+       WHERE connection_id = $1 AND (external_type, external_id) IN (SELECT * FROM unnest($2::text[], $3::text[]))`,
+      [this.connection.id, needed.map((record) => record.external_type), needed.map((record) => record.external_id)],
+    );
+    const known = new Set(rows.map((link) => `${link.external_type} ${link.external_id}`));
+    return needed.filter((record) => !known.has(`${record.external_type} ${record.external_id}`));
+  }
+
+  private record(entries: readonly ConnectorEntry[], ignoresDeposits: boolean) {
+    const { connector, connection, author } = this;
+    return journalTransaction((client) =>
+      recordEntries({ client, author, connector, connection, ignoresDeposits }, entries),
+    );
+  }
+
+  private async post(batch: readonly Prepared[]): Promise<void> {
+    if (batch.length === 0) return;
+    let recorded: Map<ConnectorEntry, Recorded>;
+    try {
+      const ignoresDeposits = batch.length === 1 && batch[0]!.event.reason === alreadyAccepted;
+      recorded = await this.record(
+        batch.flatMap((prepared) => prepared.entries),
+        ignoresDeposits,
+      );
+    } catch (error) {
+      // Without a database nobody knows anything of the records.
+      if (isConnectionError(error)) throw error;
+      if (batch.length > 1) {
+        for (const prepared of batch) await this.post([prepared]);
+        return;
+      }
+      await endEvents(database, [
+        this.failed(batch[0]!, reasonOf(error), error instanceof Refusal ? booksRefused : 'error'),
+      ]);
+      return;
+    }
+    const endings: Ending[] = [];
+    for (const prepared of batch) endings.push(await this.finish(prepared, recorded));
+    await endEvents(database, endings);
+  }
+
+  private failed({ event, recordKey }: Prepared, message: string, reason: string): Ending {
+    const attempts = event.attempts + 1;
+    this.sum.failed += 1;
+    const status = attempts >= MAX_ATTEMPTS ? 'failed' : 'pending';
+    return { event, recordKey, status, message, reason, attempts };
+  }
+
+  /** The event ends only after its goods have moved: if this server ends before that, the next pass does it. */
+  private async finish(prepared: Prepared, recorded: ReadonlyMap<ConnectorEntry, Recorded>): Promise<Ending> {
+    const { event, recordKey, entries } = prepared;
+    const outcomes = entries.map((entry) => recorded.get(entry)!);
+    await this.tellPosted(entries, recorded);
+    if (outcomes.some((outcome) => outcome.isNew)) this.sum.posted += 1;
+    const refusal = outcomes.find((outcome) => outcome.refusal)?.refusal;
+    if (refusal?.reason === booksRefused) return this.failed(prepared, refusal.message, booksRefused);
+    const skipped = refusal ?? prepared.skipped[0];
+    if (skipped) {
+      this.sum.skipped += 1;
+      this.sum.details.push({ event_id: event.relay_event_id, reason: skipped.reason });
+      return { event, recordKey, status: 'skipped', message: skipped.message, reason: skipped.reason };
+    }
+    const message = await this.moveGoods(prepared, outcomes[0]?.transactionId ?? null);
+    if (!message) return { event, recordKey, status: 'processed' };
+    this.sum.skipped += 1;
+    return { event, recordKey, status: 'skipped', reason: 'stock', ...message };
+  }
+
+  private async moveGoods({ record, handler }: Prepared, transactionId: number | null) {
+    const { connector, connection, author } = this;
+    const sale = this.options.answers.track_inventory === true ? connector.stockOf?.(record, handler) : null;
+    if (!sale || transactionId === null) return null;
+    return relieveSale({ connector, connection, author, kind: handler.type, sale, transactionId });
+  }
+
+  private async tellPosted(entries: readonly ConnectorEntry[], recorded: ReadonlyMap<ConnectorEntry, Recorded>) {
+    const { connector, connection } = this;
+    if (!connector.onPosted) return;
+    for (const entry of entries) {
+      const { isNew, transactionId } = recorded.get(entry)!;
+      if (!isNew || transactionId === null) continue;
+      await connector
+        .onPosted({ companyId: connection.company_id, connection, entry, transactionId })
+        .catch((error: Error) => console.error(`[${connector.label}] after a posting: ${error.message}`));
+    }
+  }
+}

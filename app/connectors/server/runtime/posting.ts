@@ -1,0 +1,375 @@
+// Brings what connectors have read into the journal, many records at once. Each is claimed first: events come again, late and in any
+// order, from shops and payment services alike, and two servers may work on the same ones.
+
+import { readOpenDays } from '../../../automation/server/due.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
+import { shareCents, toCents } from '../../../frame/common/money.ts';
+import type { Author } from '../../../frame/server/audit.ts';
+import type { Transaction } from '../../../frame/server/database.ts';
+import { Refusal } from '../../../frame/server/refusal.ts';
+import { postEntries, postEntry } from '../../../ledger/server/journal/journal.ts';
+import type { Posting } from '../../../ledger/server/journal/posting.ts';
+import { type Amendment, giveOrderLines } from './amendments.ts';
+import type { ConnectionRow, Connector, ConnectorEntry, ConnectorLine, Refused } from './connector.ts';
+import { toJournal } from './journal-lines.ts';
+import { findOwnNames } from './own-money.ts';
+import {
+  findPayments,
+  keepPayments,
+  type ListedPayment,
+  newPayments,
+  nextRefund,
+  takeConnectorTurn,
+} from './payment-list.ts';
+import { placePayout } from './payouts.ts';
+
+export interface Recorded {
+  isNew: boolean;
+  /** The entry in the books, whoever posted it; null where there is none. */
+  transactionId: number | null;
+  /** Why it isn't there. Nothing is claimed then. */
+  refusal?: Refused;
+}
+
+export interface Recording {
+  client: Transaction;
+  author: Author;
+  connector: Connector;
+  connection: ConnectionRow;
+  /** People have seen that a deposit of the bank feed may be this payout, and want it recorded all the same. */
+  ignoresDeposits?: boolean;
+}
+
+/** Records the entries, each once and for ever. Runs in a `journalTransaction`, before that locks anything. */
+export async function recordEntries(
+  recording: Recording,
+  entries: readonly ConnectorEntry[],
+): Promise<Map<ConnectorEntry, Recorded>> {
+  const { client, author, connection } = recording;
+  await takeConnectorTurn(client, author.companyId);
+  const recorded = await claimRecords(client, connection, entries);
+  const fresh = entries.filter((entry) => recorded.get(entry)!.isNew);
+  if (fresh.length === 0) return recorded;
+  const openDay = await readOpenDays(client, author.companyId);
+  await recordMovements(
+    { ...recording, openDay },
+    fresh.filter((entry) => !entry.payout),
+    recorded,
+  );
+  for (const entry of fresh)
+    if (entry.payout) recorded.set(entry, await recordPayout({ ...recording, openDay }, entry));
+  await settleClaims(client, connection, fresh, recorded);
+  return recorded;
+}
+
+type OpenRecording = Recording & { openDay: Awaited<ReturnType<typeof readOpenDays>> };
+
+const keyOf = (entry: Pick<ConnectorEntry, 'external_type' | 'external_id'>) =>
+  `${entry.external_type} ${entry.external_id}`;
+
+/** In one order for everybody. What is claimed already has its entry. */
+async function claimRecords(
+  client: Transaction,
+  connection: ConnectionRow,
+  entries: readonly ConnectorEntry[],
+): Promise<Map<ConnectorEntry, Recorded>> {
+  const named = [connection.id, entries.map((entry) => entry.external_type), entries.map((entry) => entry.external_id)];
+  const { rows } = await client.query<ConnectorEntry>(
+    `INSERT INTO integration_object_map (connection_id, company_id, external_type, external_id, local_type)
+     SELECT $1, $4, external_type, external_id, 'transaction'
+     FROM unnest($2::text[], $3::text[]) AS record (external_type, external_id) ORDER BY external_type, external_id
+     ON CONFLICT DO NOTHING RETURNING external_type, external_id`,
+    [...named, connection.company_id],
+  );
+  const free = new Set(rows.map(keyOf));
+  const isClaimed = entries.map((entry) => free.delete(keyOf(entry)));
+  if (isClaimed.every(Boolean)) return new Map(entries.map((entry) => [entry, { isNew: true, transactionId: null }]));
+  const { rows: known } = await client.query<ConnectorEntry & { local_id: number | null }>(
+    `SELECT external_type, external_id, local_id
+     FROM unnest($2::text[], $3::text[]) AS record (external_type, external_id)
+     JOIN integration_object_map USING (external_type, external_id) WHERE connection_id = $1`,
+    named,
+  );
+  const entryOf = new Map(known.map((link) => [keyOf(link), link.local_id]));
+  return new Map(
+    entries.map((entry, place) => {
+      const isNew = isClaimed[place]!;
+      return [entry, { isNew, transactionId: isNew ? null : (entryOf.get(keyOf(entry)) ?? null) }];
+    }),
+  );
+}
+
+/** The links lead to their entries; what was refused is free again. */
+async function settleClaims(
+  client: Transaction,
+  connection: ConnectionRow,
+  fresh: readonly ConnectorEntry[],
+  recorded: ReadonlyMap<ConnectorEntry, Recorded>,
+): Promise<void> {
+  const links = fresh.map((entry) => {
+    const { refusal, transactionId } = recorded.get(entry)!;
+    const { external_type, external_id } = entry;
+    return { external_type, external_id, local_id: transactionId, is_refused: refusal !== undefined };
+  });
+  const given = `json_to_recordset($2) AS given (external_type text, external_id text, local_id integer, is_refused boolean)`;
+  const isSame = `link.connection_id = $1 AND link.external_type = given.external_type AND link.external_id = given.external_id`;
+  const values = [connection.id, JSON.stringify(links)];
+  await client.query(
+    `UPDATE integration_object_map link SET local_id = given.local_id FROM ${given} WHERE ${isSame} AND NOT is_refused`,
+    values,
+  );
+  if (links.some((link) => link.is_refused))
+    await client.query(`DELETE FROM integration_object_map link USING ${given} WHERE ${isSame} AND is_refused`, values);
+}
+
+/** What becomes of a sale or refund, once it is known who else has reported it. */
+interface Movement {
+  entry: ConnectorEntry;
+  payments: ListedPayment[];
+  /** Absent for what is in the books already. */
+  lines?: readonly ConnectorLine[];
+}
+
+async function recordMovements(
+  recording: OpenRecording,
+  entries: readonly ConnectorEntry[],
+  recorded: Map<ConnectorEntry, Recorded>,
+): Promise<void> {
+  if (entries.length === 0) return;
+  const { client, author, connection } = recording;
+  const { companyId } = author;
+  const parts = entries.flatMap((entry) => entry.payments ?? []);
+  const own = await findOwnNames(
+    client,
+    companyId,
+    parts.flatMap((part) => [...part.names, ...(part.alsoKnownAs ?? [])]),
+  );
+  const listed = await listPayments(client, companyId, connection, entries);
+  const amendments: Amendment[] = [];
+  const movements: Movement[] = [];
+  for (const entry of entries) {
+    const payments = (entry.payments ?? []).flatMap((part) => listed.get(part.names[0] ?? '') ?? []);
+    const isOwn = (entry.payments ?? []).some(
+      (part) => part.isOwn || [...part.names, ...(part.alsoKnownAs ?? [])].some((name) => own.has(name)),
+    );
+    noteHolder(connection, entry, payments);
+    const known = isOwn ? ownRecord(entry, payments) : findTwin(connection, entry, payments, amendments);
+    if (known) recorded.set(entry, known);
+    movements.push({ entry, payments, ...(!known && { lines: placeMoney(entry, payments) }) });
+  }
+  const fresh = movements.filter((movement) => movement.lines);
+  await takeTaxBack(client, fresh);
+  await post(recording, fresh, recorded);
+  await keepPayments(client, companyId, listed);
+  await giveOrderLines(client, author, recording.openDay, amendments);
+}
+
+/** The payments of all entries by each of their names. What nobody knows yet gets a place in the list. */
+async function listPayments(
+  client: Transaction,
+  companyId: number,
+  connection: ConnectionRow,
+  entries: readonly ConnectorEntry[],
+): Promise<Map<string, ListedPayment>> {
+  const parts = entries.flatMap((entry) => entry.payments ?? []).filter((part) => part.names.length > 0);
+  const listed = await findPayments(client, companyId, [...new Set(parts.flatMap((part) => part.names))].sort());
+  const unknown = parts.filter((part) => !part.names.some((name) => listed.has(name)));
+  const free = await newPayments(client, connection.id, unknown.length);
+  for (const { names } of parts) {
+    const payment = names.map((name) => listed.get(name)).find((known) => known) ?? free.shift()!;
+    for (const name of names) if (!listed.has(name)) listed.set(name, payment);
+  }
+  return listed;
+}
+
+/** The company's own gateway records it, with its fee. */
+function ownRecord(entry: ConnectorEntry, payments: readonly ListedPayment[]): Recorded {
+  if (entry.movement === 'sale')
+    for (const [place, payment] of payments.entries()) {
+      const { cents } = entry.payments![place]!;
+      Object.assign(payment, { is_sold: true, is_itemized: true, cents, unbookedFeeCents: null });
+    }
+  return { isNew: false, transactionId: null };
+}
+
+/** Not every payout names what it consists of: then it is what the service said it would hold until that day. */
+function noteHolder(connection: ConnectionRow, entry: ConnectorEntry, payments: readonly ListedPayment[]): void {
+  for (const [place, payment] of payments.entries()) {
+    const { feeCents = null, availableOn } = entry.payments![place]!;
+    if (entry.movement !== 'sale' || !availableOn) continue;
+    Object.assign(payment, { holder_id: connection.id, available_on: availableOn, unbookedFeeCents: feeCents });
+  }
+}
+
+/** Whether another connection has brought this sale or refund. An order then still has something to tell. */
+function findTwin(
+  connection: ConnectionRow,
+  entry: ConnectorEntry,
+  payments: readonly ListedPayment[],
+  amendments: Amendment[],
+): Recorded | null {
+  if (entry.movement === 'refund') return findRefundTwin(connection, entry, payments[0], amendments);
+  const twin = payments.find((payment) => payment.is_sold && payment.connection_id !== connection.id);
+  if (!twin) return null;
+  if (entry.isItemized && !twin.is_itemized && twin.transaction_id !== null) {
+    amendments.push({ transactionId: twin.transaction_id, accountId: twin.account_id, entry });
+    twin.is_itemized = true;
+  }
+  return { isNew: false, transactionId: twin.transaction_id };
+}
+
+function findRefundTwin(
+  connection: ConnectionRow,
+  entry: ConnectorEntry,
+  payment: ListedPayment | undefined,
+  amendments: Amendment[],
+): Recorded | null {
+  if (!payment) return null;
+  const { cents } = entry.payments![0]!;
+  const { place, twin } = nextRefund(payment, connection.id, cents);
+  if (!twin) return null;
+  const { transaction_id: transactionId } = twin;
+  const isItemized = entry.isItemized ?? false;
+  if (isItemized && !twin.is_itemized && transactionId !== null)
+    amendments.push({ transactionId, accountId: payment.account_id, entry });
+  const refund = { connection_id: connection.id, cents, place, transaction_id: transactionId };
+  payment.refunds.push({ ...refund, is_itemized: isItemized || twin.is_itemized, isNew: true });
+  return { isNew: false, transactionId };
+}
+
+/** A refund leaves the account where the money of its sale lies, which another connection may have chosen. */
+function placeMoney(entry: ConnectorEntry, payments: readonly ListedPayment[]): readonly ConnectorLine[] {
+  const account_id = entry.movement === 'refund' ? payments[0]?.account_id : null;
+  return account_id ? entry.lines.map((line) => (line.isMoney ? { ...line, account_id } : line)) : entry.lines;
+}
+
+/** A refund that tells nothing of tax takes it back in the share that its sale has. */
+async function takeTaxBack(client: Transaction, movements: readonly Movement[]): Promise<void> {
+  const silent = movements.filter(
+    ({ entry, payments }) => entry.movement === 'refund' && !entry.isItemized && payments[0]?.transaction_id,
+  );
+  if (silent.length === 0) return;
+  const { rows } = await client.query<{ transaction_id: number; account_id: number; memo: string; amount: string }>(
+    `SELECT transaction_id, account_id, memo, credit - debit AS amount FROM transaction_entries
+     WHERE transaction_id = ANY ($1) AND memo LIKE 'Sales tax - %' ORDER BY id`,
+    [silent.map(({ payments }) => payments[0]!.transaction_id)],
+  );
+  for (const movement of silent) {
+    const [sale] = movement.payments;
+    const taxes = rows.filter((line) => line.transaction_id === sale!.transaction_id);
+    if (taxes.length === 0 || sale!.cents <= 0) continue;
+    const [money, goods] = [
+      movement.lines!.filter((line) => line.isMoney),
+      movement.lines!.find((line) => !line.isMoney)!,
+    ];
+    const refunded = -money.reduce((sum, line) => sum + line.cents, 0);
+    const shares = taxes.map(({ account_id, memo, amount }) => {
+      return { account_id, memo, cents: shareCents(toCents(amount)!, refunded, sale!.cents) };
+    });
+    const rest = refunded - shares.reduce((sum, share) => sum + share.cents, 0);
+    movement.lines = [...money, { ...goods, cents: rest }, ...shares].filter((line) => line.cents !== 0);
+  }
+}
+
+async function post(
+  recording: OpenRecording,
+  movements: readonly Movement[],
+  recorded: Map<ConnectorEntry, Recorded>,
+): Promise<void> {
+  const { client, connection } = recording;
+  const customers = await findCustomers(
+    recording,
+    movements.map(({ entry }) => entry),
+  );
+  const postings = movements.map(({ entry, lines }) => postingOf(recording, entry, lines!, customers.get(entry)));
+  const results = await postEntries(client, postings);
+  for (const [place, { entry, payments }] of movements.entries()) {
+    const result = results[place]!;
+    if (result instanceof Refusal) {
+      recorded.set(entry, refusedBy(result));
+      continue;
+    }
+    recorded.set(entry, { isNew: true, transactionId: result.id });
+    for (const [place, payment] of payments.entries()) notePayment(connection, entry, payment, place, result.id);
+  }
+}
+
+export const refusedBy = (refusal: Refusal): Recorded => ({
+  isNew: false,
+  transactionId: null,
+  refusal: { ok: false, reason: 'books_refused', message: refusal.message },
+});
+
+function notePayment(
+  connection: ConnectionRow,
+  entry: ConnectorEntry,
+  payment: ListedPayment,
+  place: number,
+  transactionId: number,
+): void {
+  const { cents, accountId } = entry.payments![place]!;
+  const is_itemized = entry.isItemized ?? false;
+  if (entry.movement === 'refund') {
+    const next = nextRefund(payment, connection.id, cents).place;
+    const refund = { connection_id: connection.id, cents, place: next, is_itemized, transaction_id: transactionId };
+    payment.refunds.push({ ...refund, isNew: true });
+    payment.account_id ??= accountId;
+    return;
+  }
+  // Two orders may name one payment: the first of them stays its sale.
+  if (payment.is_sold) return;
+  Object.assign(payment, {
+    connection_id: connection.id,
+    is_sold: true,
+    is_itemized,
+    transaction_id: transactionId,
+    account_id: payment.account_id ?? accountId,
+    cents,
+  });
+}
+
+/** A customer who can't be found keeps no money out of the books. */
+async function findCustomers(
+  { client, connector, connection }: Recording,
+  entries: readonly ConnectorEntry[],
+): Promise<ReadonlyMap<ConnectorEntry, number>> {
+  if (!connector.resolveCustomers || entries.length === 0) return new Map();
+  try {
+    return await client.savepoint(() => connector.resolveCustomers!(client, connection, entries));
+  } catch (error) {
+    console.error(`[${connector.label}] customer lookup failed, posting unattached:`, (error as Error).message);
+    return new Map();
+  }
+}
+
+function postingOf(
+  { author, openDay }: OpenRecording,
+  entry: ConnectorEntry,
+  lines: readonly ConnectorLine[],
+  customerId: number | undefined,
+): Posting {
+  const { date, note } = openDay(entry.date ?? todayLocal());
+  return {
+    companyId: author.companyId,
+    userId: author.userId,
+    header: {
+      transaction_date: date,
+      description: [entry.memo, note].filter(Boolean).join('. '),
+      reference_number: entry.reference?.slice(0, 100) ?? null,
+      transaction_type: entry.transaction_type,
+      ...(customerId && { entity_type: 'customer', entity_id: customerId }),
+    },
+    lines: lines.map(toJournal),
+  };
+}
+
+async function recordPayout(recording: OpenRecording, entry: ConnectorEntry): Promise<Recorded> {
+  const { client, author, connection, openDay, ignoresDeposits = false } = recording;
+  const placed = await placePayout({ client, author, connection, openDay, ignoresDeposits }, entry);
+  if (!placed.ok) return { isNew: false, transactionId: null, refusal: placed };
+  const { id } = await postEntry(
+    client,
+    postingOf(recording, { ...entry, memo: placed.memo }, placed.lines, undefined),
+  );
+  return { isNew: true, transactionId: id };
+}
