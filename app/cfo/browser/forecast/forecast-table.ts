@@ -70,9 +70,9 @@ function toggleLines({ currentTarget }: Event, period: ForecastPeriod): void {
     );
 }
 
-function cffDrilldown({ lines }: ForecastPeriod): TemplateResult {
+function cffDrilldown({ lines, line_count: count }: ForecastPeriod): TemplateResult {
   if (lines.length === 0) return html`<p class="text-muted">Nothing scheduled in this period.</p>`;
-  const further = lines.length - mostLines;
+  const further = count - mostLines;
   return html`<ul class="plain-list">${lines.slice(0, mostLines).map(lineTemplate)}</ul>
     ${further > 0 ? html`<p class="text-muted">And ${further} more.</p>` : nothing}`;
 }

@@ -16,5 +16,12 @@ test('budgets are compared over whole months, also at the turn of the year', () 
     const { from, to } = cfoBvaPresetRange(preset, budget, today)!;
     assert.equal(`${from} ${to}`, expected, `${preset} on ${today}`);
   }
+  for (const [year, today, to] of [
+    ['2028', '2027-12-20', '2028-01-31'],
+    ['2025', '2027-03-31', '2025-12-31'],
+  ]) {
+    const other = { start_date: `${year}-01-01`, end_date: `${year}-12-31` };
+    assert.deepEqual(cfoBvaPresetRange('ytd', other, today!), { from: other.start_date, to }, `${year} in ${today}`);
+  }
   assert.equal(cfoBvaPresetRange('full', undefined, '2027-03-31'), null);
 });

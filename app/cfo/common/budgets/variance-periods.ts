@@ -41,7 +41,9 @@ export function cfoBvaPresetRange(
     case 'ytd': {
       const from = budget?.start_date ?? `${today.slice(0, 4)}-01-01`;
       const closed = lastDayBefore(month);
-      return { from, to: closed < from ? lastOfMonth(month) : closed };
+      // A budget that has just begun, or will, has no closed month yet; one that is over ends with its last day.
+      const last = closed < from ? lastOfMonth(from) : closed;
+      return { from, to: budget && budget.end_date < last ? budget.end_date : last };
     }
     case 'full':
       return budget ? { from: budget.start_date, to: budget.end_date } : null;

@@ -102,6 +102,8 @@ export interface ForecastPeriod {
   projected_only_inflow: number;
   committed_outflow: number;
   projected_only_outflow: number;
+  /** How many there are: answers to the page leave out those beyond the first thousand. */
+  line_count: number;
   lines: ForecastLine[];
 }
 

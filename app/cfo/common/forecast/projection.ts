@@ -60,6 +60,7 @@ export function projectPeriods(
       projected_only_inflow: centsToNumber(projected.in),
       committed_outflow: centsToNumber(committed.out),
       projected_only_outflow: centsToNumber(projected.out),
+      line_count: lines.length,
       lines: lines
         .toSorted((one, other) =>
           one.expected_date < other.expected_date ? -1 : Number(one.expected_date > other.expected_date),

@@ -12,7 +12,7 @@ import type { Runner } from '../../../frame/server/database.ts';
 import { journalWithoutPay } from '../../../ledger/server/journal/journal-view.ts';
 import { findUndepositedFunds } from '../../../receivables/server/deposits/undeposited-funds.ts';
 import { sumAccounts } from '../../../reports/server/engine/account-sums.ts';
-import { readOpenBills, readOpenInvoices } from '../../../reports/server/lists/open-documents.ts';
+import { readOpenBills, readOwedInvoices } from '../../../reports/server/lists/open-documents.ts';
 import type { Adjustment, Scenario } from '../../common/forecast/forecast.ts';
 import { advanceByFrequency, expandOccurrences } from '../../common/forecast/forecast-periods.ts';
 import type { ExpectedCash } from '../../common/forecast/projection.ts';
@@ -77,7 +77,7 @@ export async function readInvoiceCash(
   lag: PaymentLag,
   scenario: Scenario | null,
 ): Promise<ExpectedCash[]> {
-  const invoices = await readOpenInvoices(client, { companyId, query: {}, body: undefined }, end);
+  const invoices = await readOwedInvoices(client, companyId, end);
   // Tens of thousands of them fall due on a few hundred days.
   const known = new Map<string, string>();
   const moved = (date: string, days: number) => {

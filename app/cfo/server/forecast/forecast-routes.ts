@@ -29,8 +29,19 @@ const forecastId = (call: CompanyCall) => pathId(call, missingForecast);
 const adjustmentId = (call: CompanyCall) => pathId(call, 'Adjustment not found');
 const scenarioId = (call: CompanyCall) => pathId(call, 'Scenario not found');
 
+/** Nobody reads tens of thousands, which would take longer to send than the forecast to make. */
+const mostLines = 1000;
+
+async function answerRun(call: ReportCall, id: number) {
+  const { scenarioId, asOf } = call.query;
+  const options = { scenarioId: readId(scenarioId), asOf: asOf || null };
+  const { periods, meta } = await generateForecast(call.companyId, id, options);
+  return { periods: periods.map((period) => ({ ...period, lines: period.lines.slice(0, mostLines) })), meta };
+}
+
 /** The company's default forecast, else its oldest one. */
-async function forecastReport({ companyId, query }: ReportCall) {
+async function forecastReport(call: ReportCall) {
+  const { companyId, query } = call;
   const { rows } = await database.query<{ id: number }>(
     'SELECT id FROM cash_flow_forecasts WHERE company_id = $1 ORDER BY is_default DESC, created_at, id LIMIT 1',
     [companyId],
@@ -38,7 +49,7 @@ async function forecastReport({ companyId, query }: ReportCall) {
   const id = query.forecastId ? (readId(query.forecastId) ?? 0) : rows[0]?.id;
   if (id === undefined || rows.length === 0)
     return { periods: [], meta: { no_forecast: true, is_empty: true }, message: 'No forecast configured yet.' };
-  return generateForecast(companyId, id, { scenarioId: readId(query.scenarioId), asOf: query.asOf || null });
+  return answerRun(call, id);
 }
 
 export const forecastRoutes: Route[] = [
@@ -83,10 +94,7 @@ export const forecastRoutes: Route[] = [
     method: 'GET',
     path: '/api/forecasts/:id/run',
     failure: 'Failed to run forecast',
-    handle: (call) => {
-      const { scenarioId, asOf } = call.query;
-      return generateForecast(call.companyId, forecastId(call), { scenarioId: readId(scenarioId), asOf: asOf || null });
-    },
+    handle: (call) => answerRun(call, forecastId(call)),
   },
   {
     method: 'POST',

@@ -56,7 +56,7 @@ export async function generateForecast(
     const definition = await readDefinition(client, companyId, forecastId, scenarioId);
     if (horizonPeriods) definition.forecast.horizon_periods = horizonPeriods;
     const digest = hash('sha256', JSON.stringify(definition), 'base64url');
-    return { key: `cff1_${today}_${digest}`, compute: () => project(client, companyId, definition, today) };
+    return { key: `cff2_${today}_${digest}`, compute: () => project(client, companyId, definition, today) };
   });
   return { ...run, meta: { ...run.meta, generated_at: new Date().toISOString() } };
 }

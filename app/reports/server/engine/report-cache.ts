@@ -41,8 +41,8 @@ async function readOrCompute<Answer>(companyId: number, type: string, prepare: P
     const elapsedMs = performance.now() - startedAt;
     return { answer, keep: () => key !== null && storeReport(companyId, type, key, answer, elapsedMs, kept!.version) };
   });
-  // Nobody waits for that.
-  void keep?.();
+  // Nobody waits for that, not even for a large answer to be written down.
+  if (keep) setImmediate(keep);
   return answer;
 }
 

@@ -112,6 +112,22 @@ export const readOpenInvoices = (client: Runner, call: ReportCall, asOfDate: str
     'ORDER BY "dueDate", "customerName", "invoiceId"',
   );
 
+export type OwedInvoice = Pick<
+  OpenInvoice,
+  'invoiceId' | 'invoiceNumber' | 'invoiceDate' | 'dueDate' | 'customerId' | 'customerName' | 'balanceDue'
+>;
+
+/** The same for whoever goes through all of them: tens of thousands take long to sort by name. */
+export const readOwedInvoices = (client: Runner, companyId: number, asOfDate: string): Promise<OwedInvoice[]> =>
+  readInvoices(
+    client,
+    { companyId, query: {}, body: undefined },
+    asOfDate,
+    openInvoices(asOfDate >= todayLocal()),
+    `"invoiceId", "invoiceNumber", "invoiceDate", "dueDate", "customerId", customer_name AS "customerName", "balanceDue"`,
+    'ORDER BY "invoiceId"',
+  );
+
 /** Those longest overdue, each with the number and the sum of all that are. */
 export const readOverdueInvoices = (
   client: Runner,
