@@ -4,13 +4,14 @@ import { bookingRoutes } from './bookings/booking-routes.ts';
 import { applyAgentPercent } from './bookings/bookings.ts';
 import { payoutRoutes } from './payouts/payout-routes.ts';
 import { reportRoutes } from './reports/reports.ts';
+import { scanRoutes } from './scanning/confirmation.ts';
 import { schema } from './schema.ts';
 import { supplierRoutes } from './suppliers/supplier-routes.ts';
 
 export const area: Area = {
   name: 'travel',
   schema,
-  routes: [...supplierRoutes, ...bookingRoutes, ...payoutRoutes, ...reportRoutes],
+  routes: [...supplierRoutes, ...bookingRoutes, ...payoutRoutes, ...reportRoutes, ...scanRoutes],
   edition: { key: 'travel_agency', tables: ['travel_bookings'] },
   connect: () => followRepPercent(applyAgentPercent),
 };

@@ -8,7 +8,7 @@ import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { getAnthropicClient } from '../../../frame/server/language-model.ts';
 import { runInWorker } from '../../../frame/server/workers.ts';
 import { nothingExtracted, type ReceiptExtraction, type ReceiptLine } from '../../common/receipts/receipts.ts';
-import type { convertHeic, readReceiptPdf } from './receipt-worker.ts';
+import type { convertHeic, readDocumentText, readReceiptPdf } from './receipt-worker.ts';
 
 const worker = join(import.meta.dirname, 'receipt-worker.ts');
 const limits = { timeoutMs: 30_000, tooMuch: 'It takes too long to read' };
@@ -26,6 +26,12 @@ export async function pictureOfHeic(path: string): Promise<Buffer | null> {
     runInWorker<typeof convertHeic>(worker, 'convertHeic', path, limits),
   );
   return picture && Buffer.from(picture);
+}
+
+/** What a PDF says, or the empty text. */
+export async function readTextOf({ path }: ReceiptFile): Promise<string> {
+  const read = () => runInWorker<typeof readDocumentText>(worker, 'readDocumentText', path, limits);
+  return (await attempt('The text of a document', read)) ?? '';
 }
 
 /** A receipt that nobody can read is kept all the same: then people type what it says. */
@@ -81,7 +87,8 @@ async function askModel({ type, content }: ReceiptFile): Promise<ReceiptExtracti
 
 type PictureType = 'image/jpeg' | 'image/png' | 'image/gif' | 'image/webp';
 
-function documentFor(type: string, data: string): Anthropic.ContentBlockParam | null {
+/** The file as the language model takes it; null for what it can't read. */
+export function documentFor(type: string, data: string): Anthropic.ContentBlockParam | null {
   if (type === 'application/pdf')
     return { type: 'document', source: { type: 'base64', media_type: 'application/pdf', data } };
   if (!/^image\/(?:jpeg|png|gif|webp)$/.test(type)) return null;

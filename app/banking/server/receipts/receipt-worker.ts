@@ -9,9 +9,16 @@ import { extractReceiptDataRules } from './receipt-rules.ts';
 const mostCharacters = 100_000;
 
 export async function readReceiptPdf({ path, type }: { path: string; type: string }): Promise<ReceiptExtraction> {
+  return extractReceiptDataRules(await readDocumentText(path), type);
+}
+
+/** Empty for pages that were only scanned. */
+export async function readDocumentText(path: string): Promise<string> {
   const { lines } = await readPdfText(path);
-  const text = lines.map((line) => line.text).join('\n');
-  return extractReceiptDataRules(text.slice(0, mostCharacters), type);
+  return lines
+    .map((line) => line.text)
+    .join('\n')
+    .slice(0, mostCharacters);
 }
 
 /** Neither browsers nor the language model read the format of phones. */

@@ -17,6 +17,8 @@ import type { Receipt, UnlinkedReceipt, UploadedReceipt, VendorReceipt } from '.
 import { extractReceiptData, pictureOfHeic, type ReceiptFile } from './receipt-reader.ts';
 
 const missing = 'Receipt not found';
+/** The type of documents that other records keep, which lists of receipts leave out. */
+export const proof = 'proof';
 const readType = (value: unknown) => (value === 'vendor_invoice' ? 'vendor_invoice' : 'receipt');
 
 /** Files a document first and reads it then: whatever happens meanwhile, it is there. */
@@ -30,21 +32,7 @@ export async function fileReceipt(
   const fields = fieldsOf(body);
   const receipt_type = readType(fields.receipt_type);
   const file = await openUpload(upload);
-  const id = await transaction(async (client) => {
-    const assigned_vendor_id = readId(fields.vendor_id);
-    await requireOwn(client, companyId, { vendors: [assigned_vendor_id] });
-    const receipt = await insertRow<Receipt>(client, 'receipts', companyId, {
-      original_filename: readText(upload.filename),
-      file_type: file.type,
-      file_size: file.content.length,
-      receipt_type,
-      status: 'pending',
-      assigned_vendor_id,
-    });
-    await insertRow(client, 'receipt_files', companyId, { receipt_id: receipt.id, file_data: file.content });
-    auditChange(client, companyId, actor, 'filed receipt', receipt.id, 'create', `Receipt filed: ${upload.filename}`);
-    return receipt.id;
-  });
+  const id = await storeDocument(companyId, actor, upload.filename, file, receipt_type, readId(fields.vendor_id));
   const extracted = await extractReceiptData(file, receipt_type);
   await query(
     `UPDATE receipts SET extraction = $3, extracted_vendor = $4, extracted_amount = $5, extracted_date = $6,
@@ -63,10 +51,35 @@ export async function fileReceipt(
   return { receipt_id: id, extracted };
 }
 
+/** Keeps a document. One of the type `proof` belongs to another record, and waits for no bill. */
+export function storeDocument(
+  companyId: number,
+  actor: Actor,
+  filename: string,
+  file: ReceiptFile,
+  receipt_type: string,
+  assigned_vendor_id: number | null = null,
+): Promise<number> {
+  return transaction(async (client) => {
+    await requireOwn(client, companyId, { vendors: [assigned_vendor_id] });
+    const receipt = await insertRow<Receipt>(client, 'receipts', companyId, {
+      original_filename: readText(filename),
+      file_type: file.type,
+      file_size: file.content.length,
+      receipt_type,
+      status: receipt_type === proof ? 'reviewed' : 'pending',
+      assigned_vendor_id,
+    });
+    await insertRow(client, 'receipt_files', companyId, { receipt_id: receipt.id, file_data: file.content });
+    auditChange(client, companyId, actor, 'filed receipt', receipt.id, 'create', `Receipt filed: ${filename}`);
+    return receipt.id;
+  });
+}
+
 const shownTypes = ['image/jpeg', 'image/png', 'image/gif', 'image/webp', 'application/pdf'];
 
 /** A file is what it holds, whatever its name says. What is no receipt can be fetched again, but is never shown. */
-async function openUpload({ path }: UploadedFile): Promise<ReceiptFile> {
+export async function openUpload({ path }: UploadedFile): Promise<ReceiptFile> {
   const content = await readFile(path);
   const found = (await fileTypeFromBuffer(content.subarray(0, 4100)).catch(() => undefined))?.mime ?? '';
   if (/^image\/hei[cf]/.test(found)) {
@@ -90,13 +103,13 @@ export async function listReceipts(
   const paging = { page: readId(page) ?? 1, pageSize: readId(limit) ?? 50 };
   const filters = [companyId, status || null, type || null];
   const { rows: receipts } = await query<Receipt>(
-    `${receiptSql} AND ($2::text IS NULL OR status = $2) AND ($3::text IS NULL OR receipt_type = $3)
+    `${receiptSql} AND ($2::text IS NULL OR status = $2) AND receipt_type IS NOT DISTINCT FROM COALESCE($3, NULLIF(receipt_type, '${proof}'))
      ORDER BY receipt.created_at DESC, receipt.id DESC LIMIT $4 OFFSET $5::bigint * $4`,
     [...filters, paging.pageSize, paging.page - 1],
   );
   const { rows } = await query<{ count: number }>(
     `SELECT count(*)::integer AS count FROM receipts
-     WHERE company_id = $1 AND ($2::text IS NULL OR status = $2) AND ($3::text IS NULL OR receipt_type = $3)`,
+     WHERE company_id = $1 AND ($2::text IS NULL OR status = $2) AND receipt_type IS NOT DISTINCT FROM COALESCE($3, NULLIF(receipt_type, '${proof}'))`,
     filters,
   );
   return { receipts, pagination: paginationOf(paging, rows[0]!.count) };
@@ -111,7 +124,8 @@ export async function readReceipt(companyId: number, id: number): Promise<Receip
 export async function listUnlinkedReceipts(companyId: number): Promise<UnlinkedReceipt[]> {
   const { rows } = await query<UnlinkedReceipt>(
     `SELECT id, original_filename, file_type, file_size, receipt_type, extracted_vendor, extracted_amount, created_at
-     FROM receipts WHERE company_id = $1 AND linked_bill_id IS NULL AND status <> 'deleted'
+     FROM receipts
+     WHERE company_id = $1 AND linked_bill_id IS NULL AND status <> 'deleted' AND receipt_type <> '${proof}'
      ORDER BY created_at DESC, id DESC LIMIT 100`,
     [companyId],
   );
