@@ -22,6 +22,8 @@ export interface DocumentListing {
   columns?: string;
   /** What the status 'open' stands for. */
   isOpen?: string;
+  /** What the query asks for beyond the filters that all kinds have. */
+  conditionOf?(query: ListQuery): string | null;
   /** Newest first, unless this says otherwise. */
   orderOf?(query: ListQuery): string | null;
   /** Other sums over all that match than their number and what they are worth. */
@@ -127,8 +129,9 @@ function matchingDocuments(
   { table, party, dateColumn, number }: DocumentKind,
   companyId: number,
   query: ListQuery,
-  { isOpen = 'FALSE' }: DocumentListing,
+  { isOpen = 'FALSE', conditionOf }: DocumentListing,
 ): Matching {
+  const more = conditionOf?.(query);
   const partyId = query[party.column];
   const search = query.search?.trim();
   return {
@@ -138,7 +141,8 @@ function matchingDocuments(
        AND ($4::date IS NULL OR ${dateColumn} >= $4) AND ($5::date IS NULL OR ${dateColumn} <= $5)
        AND ($6::text IS NULL OR ${number.column} ILIKE $6 OR ${table}.notes ILIKE $6
          OR ${table}.${party.column} IN (
-           SELECT id FROM ${party.table} WHERE company_id = $1 AND ${party.type}_name ILIKE $6))`,
+           SELECT id FROM ${party.table} WHERE company_id = $1 AND ${party.type}_name ILIKE $6))
+       ${more ? `AND ${more}` : ''}`,
     values: [
       companyId,
       query.status || null,

@@ -1,5 +1,6 @@
 // A type-to-search text field in front of an ordinary select. The select stays in the page as the only holder of
 // the chosen value, so forms read it, set it and listen for its changes as if nothing stood in front of it.
+import { type Content, draw } from '../draw.ts';
 import {
   closeList,
   highlightedChoice,
@@ -10,7 +11,15 @@ import {
   openList,
 } from './combo-list.ts';
 import { rankChoices } from './option-ranking.ts';
-import { followSelect, isCommand, isLoading, optionsOf, plainLabel } from './select-options.ts';
+import {
+  choicesInPage,
+  followSelect,
+  isCommand,
+  isLoading,
+  offerLongList,
+  optionsOf,
+  plainLabel,
+} from './select-options.ts';
 
 export interface ComboOptions {
   placeholder?: string;
@@ -75,6 +84,22 @@ export function redrawOpenList(select: ComboSelectElement): void {
   const field = select._combo;
   if (field && !isLoading(select)) chooseTypedAhead(field);
   if (field && isListOpen(field)) openFor(field, isBrowsing() ? '' : field.value);
+}
+
+/**
+ * Draws options that a form reads while it opens already. Until they are there, the open list says that it is loading; where
+ * there are none, the field says what the empty option does.
+ */
+export async function fillWhenRead(select: ComboSelectElement, reading: Promise<Content>): Promise<void> {
+  let isRead = false;
+  offerLongList(select, { choices: () => choicesInPage(select), isLoading: () => !isRead });
+  try {
+    draw(select, await reading);
+    if (select._combo && choicesInPage(select).length === 0) select._combo.placeholder = select.options[0]?.text ?? '';
+  } finally {
+    isRead = true;
+    redrawOpenList(select);
+  }
 }
 
 function makeField(select: HTMLSelectElement, options: ComboOptions): ComboField {

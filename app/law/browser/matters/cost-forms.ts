@@ -1,10 +1,10 @@
 // Costs that the firm has paid for a case, and what the case settles for.
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
-import { draw, html } from '../../../frame/browser/draw.ts';
+import { html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
-import { ComboSelect } from '../../../frame/browser/inputs/combo-select.ts';
+import { ComboSelect, fillWhenRead } from '../../../frame/browser/inputs/combo-select.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -36,7 +36,6 @@ interface OfferedBill {
   vendor_name: string | null;
   total_amount: string;
   bill_date: string;
-  matter_id: number | null;
 }
 
 export async function lfOpenTagCost(matterId: number): Promise<boolean> {
@@ -58,7 +57,7 @@ export async function lfOpenTagCost(matterId: number): Promise<boolean> {
   showMarkup();
   const select = field('lfTcBill') as unknown as HTMLSelectElement;
   ComboSelect.attach(select, { placeholder: '— Select —' });
-  void offerBills(select);
+  void fillWhenRead(select, readBills());
   return opened;
 }
 
@@ -67,18 +66,16 @@ const showMarkup = () =>
     .closest('.field')!
     .classList.toggle('hidden', field('lfTcType').value !== 'soft');
 
-async function offerBills(select: HTMLSelectElement): Promise<void> {
-  const answer = await request<OfferedBill[] | { bills: OfferedBill[] }>('GET', '/api/bills');
-  const untagged = (Array.isArray(answer) ? answer : answer.bills).filter((bill) => !bill.matter_id).slice(0, 100);
+async function readBills(): Promise<TemplateResult[]> {
+  const { bills: untagged } = await request<{ bills: OfferedBill[] }>('GET', '/api/bills?matter_id=none&limit=100');
   const none = 'No untagged bills — create the bill in Vendor Hub first';
-  draw(select, [
+  return [
     html`<option value="">${untagged.length > 0 ? '— Select —' : none}</option>`,
     ...untagged.map((bill) => {
       const parts = [bill.bill_number, bill.vendor_name ?? 'Vendor', formatCurrency(bill.total_amount)];
       return html`<option value=${bill.id}>${parts.filter(Boolean).join(' — ')} (${formatDateDisplay(bill.bill_date)})</option>`;
     }),
-  ]);
-  ComboSelect.sync(select);
+  ];
 }
 
 async function tagCost(matter_id: number): Promise<unknown> {
@@ -104,7 +101,7 @@ export async function lfOpenSettlement(matterId: number): Promise<boolean> {
   const percent = String(Number(matter.contingency_percent ?? 0));
   isFeeTyped = false;
   const body = html`<p class="field-hint">Record what the case settled for. Costs the firm advanced come off the top, the contingency fee (${percent}%) applies to the remainder, and the client receives the net. Adjust any figure to match the negotiated deal — the statement PDF shows exactly what you save here.</p>
-    <div class="form-grid" @input=${(event: Event) => recalculate(percent, (event.target as Element).id === 'lfStFee')}>
+    <div class="form-grid" @input=${({ target }: Event) => (target as Element).id !== 'lfStDate' && recalculate(percent, (target as Element).id === 'lfStFee')}>
       ${amountField('Gross recovery', 'lfStGross', true)}${dateField('Recovery date', 'lfStDate')}
       ${amountField('Case costs reimbursed', 'lfStCosts', false, 'Blank = unbilled hard costs')}
       ${amountField(`Firm fee (${percent}% of net)`, 'lfStFee', false, 'Auto')}</div>

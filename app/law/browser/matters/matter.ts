@@ -6,7 +6,7 @@ import { amountCell, figure, leadingAmount } from '../../../frame/browser/figure
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { latest } from '../../../frame/browser/latest.ts';
-import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
+import { formatDateDisplay, toLocalDateStr } from '../../../frame/browser/local-dates.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { mountView, nameRecord, registerView, showContent, whileShown } from '../../../frame/browser/view.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
@@ -181,7 +181,7 @@ function facts(matter: MatterDetail): TemplateResult {
     ${
       matter.status_history.length > 0
         ? html`<section><h2>History</h2><dl class="facts">${matter.status_history.map(
-            (change) => html`<div><dt>${formatDateDisplay(change.changed_at.slice(0, 10))}</dt>
+            (change) => html`<div><dt>${formatDateDisplay(toLocalDateStr(change.changed_at))}</dt>
               <dd>${inWords(change.new_status)}${change.notes ? html`<br><span class="text-muted">${change.notes}</span>` : nothing}</dd></div>`,
           )}</dl></section>`
         : nothing

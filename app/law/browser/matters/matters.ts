@@ -29,14 +29,14 @@ function mountList(pane: HTMLElement): RecordList<ListedMatter> {
   const list = new RecordList<ListedMatter>(place, {
     records: 'matters',
     columns: [
-      { title: 'Matter #', className: 'col-number', show: (matter) => matter.matter_number },
+      { title: 'Matter #', className: 'col-number roomy', show: (matter) => matter.matter_number },
       {
         title: 'Name',
         show: (matter) => html`${matter.matter_name}${matter.conflict_check_cleared ? nothing : uncleared}`,
       },
       { title: 'Client', show: (matter) => matter.customer_name },
       { title: 'Status', className: 'col-status', show: (matter) => statusBadge(matter.status) },
-      { title: 'Billing', className: 'col-type roomy', show: (matter) => inWords(matter.billing_method) },
+      { title: 'Billing', className: 'col-type spare', show: (matter) => inWords(matter.billing_method) },
       { title: 'Trust Balance', className: 'col-amount', show: (matter) => matter.trust_balance },
       { title: 'Unbilled WIP', className: 'col-amount roomy', leads: true, show: (matter) => matter.unbilled_amount },
       { title: 'SOL', className: 'col-date spare', show: (matter) => (matter.sol_alert ? alarm(matter) : '') },

@@ -112,9 +112,9 @@ export const lfRunWipReport = (): Promise<void> =>
   );
 
 const wipColumns = [
-  { key: 'time_0_30', title: '0–30', className: 'spare' },
-  { key: 'time_31_60', title: '31–60', className: 'spare' },
-  { key: 'time_61_90', title: '61–90', className: 'spare' },
+  { key: 'time_0_30', title: '0–30', className: 'roomy' },
+  { key: 'time_31_60', title: '31–60', className: 'roomy' },
+  { key: 'time_61_90', title: '61–90', className: 'roomy' },
   { key: 'time_90_plus', title: '90+', className: 'roomy' },
   { key: 'unbilled_cost_amount', title: 'Costs', className: 'roomy' },
   { key: 'total_wip', title: 'Total WIP', className: 'leads' },
@@ -124,22 +124,22 @@ function wipTable(rows: readonly WorkInProgress[]): TemplateResult {
   const bill = async (id: number) => {
     await lfBillWip(id);
   };
-  return html`<div class="table-wrap"><table class="table"><thead><tr><th>Matter</th><th class="roomy">Client</th>
+  return html`<div class="table-wrap"><table class="table"><thead><tr><th>Matter</th>
       <th class="col-quantity amount roomy">Hours</th>${wipColumns.map(
         ({ title, className }) => html`<th class="col-amount amount ${className}">${title}</th>`,
       )}<th></th></tr></thead>
     <tbody>${rows.map(
       (
         row,
-      ) => html`<tr><td><button type="button" class="btn-link" @click=${() => lfOpenMatterDetail(row.matter_id)}>${matterLabel(row)}</button></td>
-        <td class="roomy">${row.customer_name}</td><td class="amount roomy">${formatNumber(row.unbilled_hours, 1)}</td>
+      ) => html`<tr><td><button type="button" class="btn-link" @click=${() => lfOpenMatterDetail(row.matter_id)}>${matterLabel(row)}</button>
+          <br><small>${row.customer_name}</small></td><td class="amount roomy">${formatNumber(row.unbilled_hours, 1)}</td>
         ${wipColumns.map(({ key, className }) =>
           amountCell(row[key], `${className} ${key === 'time_90_plus' && row[key] > 0 ? 'text-danger leads' : ''}`),
         )}
         <td class="row-actions"><button type="button" class="btn btn-small btn-quiet writes" aria-label="Bill ${row.matter_number}"
           @click=${() => bill(row.matter_id)}>Bill</button></td></tr>`,
     )}</tbody>
-    <tfoot><tr><td>TOTAL</td><td class="roomy"></td><td class="roomy"></td>${wipColumns.map(({ key, className }) =>
+    <tfoot><tr><td>TOTAL</td><td class="roomy"></td>${wipColumns.map(({ key, className }) =>
       amountCell(sumCents(rows.map((row) => row[key])) / 100, className),
     )}<td></td></tr></tfoot></table></div>`;
 }

@@ -10,7 +10,7 @@ import { icon } from '../../../frame/browser/icons.ts';
 import { readAmountField } from '../../../frame/browser/inputs/amount-field.ts';
 import { activateHelpTips } from '../../../frame/browser/inputs/help-tips.ts';
 import { latest } from '../../../frame/browser/latest.ts';
-import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
+import { formatDateDisplay, toLocalDateStr } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { newRequestKey, request } from '../../../frame/browser/request.ts';
 import { vxUi } from '../../../nonprofit/browser/kit/vx-ui.ts';
@@ -124,7 +124,7 @@ function runRow(run: ListedRun): TemplateResult {
   return html`<tr><td class="date">${formatDateDisplay(run.rec_as_of_date)}</td>${amountCell(run.bank_statement_balance)}
     ${amountCell(run.book_balance, 'roomy')}${amountCell(run.subledger_sum, 'roomy')}${amountCell(run.variance, 'spare')}
     <td><span class="status ${run.is_balanced ? 'status-paid' : 'status-refused'}" title=${run.variance_explanation ?? nothing}>${run.is_balanced ? 'Balanced' : 'Variance'}</span></td>
-    <td class="roomy">${run.reconciled_by_name ?? ''} <span class="text-muted">${formatDateDisplay(run.reconciled_at.slice(0, 10))}</span></td>
+    <td class="roomy">${run.reconciled_by_name ?? ''} <span class="text-muted">${formatDateDisplay(toLocalDateStr(run.reconciled_at))}</span></td>
     <td>${
       run.signed_off_at
         ? html`${icon('done')} ${run.signed_off_by_name ?? 'Accountant'}`

@@ -1,9 +1,9 @@
 // Clients' money on its way in and out. The server refuses whatever would take more than a client has.
-import { draw, html } from '../../../frame/browser/draw.ts';
+import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
-import { ComboSelect } from '../../../frame/browser/inputs/combo-select.ts';
+import { ComboSelect, fillWhenRead } from '../../../frame/browser/inputs/combo-select.ts';
 import { latest } from '../../../frame/browser/latest.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
@@ -128,19 +128,22 @@ const hasAmount = (id: string) => (readAmountField(field(id)) ?? 0) > 0;
 async function offerHolders(selectId: string): Promise<void> {
   const select = field(selectId) as unknown as HTMLSelectElement;
   ComboSelect.attach(select, { placeholder: 'Select a client' });
+  await fillWhenRead(select, readHolders());
+}
+
+async function readHolders(): Promise<TemplateResult[]> {
   const rows = await request<TrustBalance[]>('GET', `/api/trust/balances?trust_account_id=${await activeAccount()}`);
   const clients = [...Map.groupBy(rows, (row) => row.customer_id).values()]
     .map((held) => ({ ...held[0]!, cents: sumCents(held.map((row) => row.balance)) }))
     .filter((client) => client.cents > 0);
   const none = clients.length > 0 ? 'Select a client' : 'No client has money in this account';
-  draw(select, [
+  return [
     html`<option value="">${none}</option>`,
     ...clients.map(
       (client) =>
         html`<option value=${client.customer_id}>${client.customer_name} — ${formatCurrency(client.cents / 100)}</option>`,
     ),
-  ]);
-  ComboSelect.sync(select);
+  ];
 }
 
 interface UnpaidInvoice {

@@ -10,9 +10,17 @@ import type { Runner } from '../../../frame/server/database.ts';
 import type { AttachedReceipt, BillDetail, BillSummary, CreditOfBill, PaymentOfBill } from '../../common/bills.ts';
 import { billKind, isPayableSql } from './bill-kind.ts';
 
+/** Whom a cost was laid out for. Whoever tags bills asks for those that have no tag yet, as `matter_id=none`. */
+const tags = ['matter_id', 'cn_job_id'] as const;
+
 export const listBills = (companyId: number, query: ListQuery) =>
   listDocuments(billKind, companyId, query, {
     isOpen: `${isPayableSql()} AND total_amount > amount_paid`,
+    conditionOf: (query) =>
+      tags
+        .filter((tag) => query[tag] === 'none')
+        .map((tag) => `bills.${tag} IS NULL`)
+        .join(' AND '),
     // Who pays begins with what is due first; everybody else reads the newest first.
     orderOf: ({ status }) => (status === 'open' ? 'COALESCE(due_date, bill_date), bill_date, bills.id' : null),
     summarize: summarizeBills,
