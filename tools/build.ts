@@ -20,20 +20,36 @@ const bestOfBrotli = { params: { [constants.BROTLI_PARAM_QUALITY]: 9 } };
 
 /** Builds into dist/public, or into another folder. `compressPages` then adds what only real use needs. */
 export async function buildPages(folder = target): Promise<void> {
-  writePages(folder, await build(bundling()));
+  writePages(folder, await Promise.all(bundlings().map((options) => build(options))));
 }
 
 /** Builds as well, and answers a function that does it again, which takes less time. */
 export async function keepBuilding(): Promise<() => Promise<void>> {
-  const bundler = await context(bundling());
-  const rebuild = async () => writePages(target, await bundler.rebuild());
+  const bundlers = await Promise.all(bundlings().map((options) => context(options)));
+  const rebuild = async () => writePages(target, await Promise.all(bundlers.map((bundler) => bundler.rebuild())));
   await rebuild();
   return rebuild;
 }
 
-function bundling() {
+/** The main page is bundled by itself: what it shares with the small ones would otherwise be many small files. */
+function bundlings() {
+  const entryPoints = findEntryPoints();
+  const main = new Set(scriptsOf('index.html'));
+  return [
+    bundling(
+      entryPoints.filter((path) => main.has(path)),
+      [startInOnePiece],
+    ),
+    bundling(
+      entryPoints.filter((path) => !main.has(path)),
+      [],
+    ),
+  ];
+}
+
+function bundling(entryPoints: string[], plugins: Plugin[]) {
   return {
-    entryPoints: findEntryPoints(),
+    entryPoints,
     absWorkingDir: root,
     outbase: source,
     outdir: root,
@@ -48,10 +64,19 @@ function bundling() {
     chunkNames: `${chunkFolder}[name]-[hash]`,
     // Patterns also meet resolved paths, so '/*' would leave every module out.
     external: ['/icons/*'],
-    plugins: [startInOnePiece],
+    plugins,
     logLevel: 'warning',
   } satisfies BuildOptions;
 }
+
+/** What each start loads in this order, ahead of any other screen. */
+const loadedFirst = [
+  'app/page.ts',
+  'app/frame/browser/main-app/company-start.ts',
+  'app/frame/browser/record-list.ts',
+  'app/reports/browser/dashboard.ts',
+];
+const signInFolder = 'app/frame/browser/sign-in/';
 
 /**
  * Modules go into one chunk when the same screens need them. Screens load when the page has started, so they may all need
@@ -65,27 +90,36 @@ const startInOnePiece: Plugin = {
       kind === 'dynamic-import' ? { path: pathBelow(root, join(resolveDir, path)), namespace: 'screen' } : null,
     );
     onLoad({ filter: /./, namespace: 'screen' }, ({ path }) => ({
-      contents: ['./app/page.ts', `./${path}`]
-        .map((needed, index) => `${index ? 'export * from' : 'import'} ${JSON.stringify(needed)};`)
-        .join('\n'),
+      contents: [...loadedBefore(path).map((needed) => `import './${needed}';`), `export * from './${path}';`].join(
+        '\n',
+      ),
       resolveDir: root,
     }));
   },
 };
 
-function findEntryPoints(): string[] {
-  const pages = globSync('**/*.html', { cwd: staticSource }).map((path) =>
-    readFileSync(join(staticSource, path), 'utf8'),
-  );
-  const wanted = pages.flatMap((page) => [...page.matchAll(/\b(?:src|href)="\/([^"]+\.(?:js|css))"/g)]);
-  const sources = wanted.map(([, path]) => join(source, path.replace(/\.js$/, '.ts')));
-  return [...new Set(sources)].filter((path) => existsSync(path));
+function loadedBefore(screen: string): string[] {
+  if (screen.startsWith(signInFolder)) return loadedFirst.slice(0, 1);
+  const position = loadedFirst.indexOf(screen);
+  return position < 0 ? loadedFirst : loadedFirst.slice(0, position);
 }
 
-function writePages(folder: string, { outputFiles, metafile }: BuildResult<ReturnType<typeof bundling>>): void {
-  const built = new Map(outputFiles.map((file) => [pathBelow(root, file.path), file.contents]));
-  const scripts = nameChunks(built, metafile);
-  const files: Files = new Map([...readStaticFiles(), ...readKnowledge(folder), ...scripts.files]);
+function findEntryPoints(): string[] {
+  return [...new Set(globSync('**/*.html', { cwd: staticSource }).flatMap(scriptsOf))];
+}
+
+/** The sources of what a page asks for. */
+function scriptsOf(page: string): string[] {
+  const wanted = readFileSync(join(staticSource, page), 'utf8').matchAll(/\b(?:src|href)="\/([^"]+\.(?:js|css))"/g);
+  return [...wanted].map(([, path]) => join(source, path!.replace(/\.js$/, '.ts'))).filter((path) => existsSync(path));
+}
+
+function writePages(folder: string, results: BuildResult<ReturnType<typeof bundling>>[]): void {
+  const scripts = results.map(({ outputFiles, metafile }) =>
+    nameChunks(new Map(outputFiles.map((file) => [pathBelow(root, file.path), file.contents])), metafile),
+  );
+  const built = scripts.flatMap(({ files }) => [...files]);
+  const files: Files = new Map([...readStaticFiles(), ...readKnowledge(folder), ...built]);
   for (const [path, content] of files) {
     const complete = extname(path) === '.html' ? addAddresses(content, scripts) : content;
     files.set(path, complete);
@@ -109,17 +143,26 @@ function readStaticFiles(): Files {
 
 /**
  * Tells the page where the chunks of its scripts are. Browsers want to know that ahead of the first module, and which of them
- * to load at once: they would find them one after the other, which takes long on a phone.
+ * to load at once: they would find them one after the other, which takes long on a phone. What only signed-in users need is
+ * marked, and asked for by `boot.ts`.
  */
-function addAddresses(content: Uint8Array, { addressesFor, startOf }: NamedFiles): Uint8Array {
+function addAddresses(content: Uint8Array, scripts: NamedFiles[]): Uint8Array {
   const page = Buffer.from(content).toString();
   const modules = [...page.matchAll(/<script type="module" src="\/([^"]+)"/g)];
-  const imports = Object.assign({}, ...modules.map(([, script]) => addressesFor(script!)));
+  const ofAll = <Answer>(ask: (named: NamedFiles, script: string) => Answer) =>
+    modules.flatMap(([, script]) => scripts.map((named) => ask(named, script!)));
+  const imports = Object.assign({}, ...ofAll(({ addressesFor }, script) => addressesFor(script)));
   if (Object.keys(imports).length === 0) return content;
   const { index } = modules[0]!;
   const map = `<script type="importmap">${JSON.stringify({ imports })}</script>`;
-  const first = new Set(modules.flatMap(([, script]) => startOf(script!)));
-  const links = [...first].map((path) => `<link rel="modulepreload" href="${path}">`);
+  const first = new Set(ofAll(({ startOf }, script) => startOf(script)).flat());
+  const later = new Set(scripts.flatMap(({ startOfScreen }) => loadedFirst.flatMap(startOfScreen)))
+    .intersection(new Set(Object.values(imports)))
+    .difference(first);
+  const links = [
+    ...[...first].map((path) => `<link rel="modulepreload" href="${path}">`),
+    ...[...later].map((path) => `<link data-signed-in href="${path}">`),
+  ];
   return Buffer.from(`${page.slice(0, index)}${[map, ...links].join('\n    ')}\n    ${page.slice(index)}`);
 }
 

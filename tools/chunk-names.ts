@@ -16,6 +16,8 @@ export interface NamedFiles {
   addressesFor(script: string): Record<string, string>;
   /** The files of the chunks without which this script doesn't begin. */
   startOf(script: string): string[];
+  /** Those of a screen that loads later, by its source. */
+  startOfScreen(source: string): string[];
 }
 
 export const chunkFolder = 'chunks/';
@@ -52,11 +54,15 @@ export function nameChunks(built: Files, { outputs }: Metafile): NamedFiles {
       for (const { path: next, kind } of outputs[path]?.imports ?? []) if (isWanted(kind)) needed.add(next);
     return chunks.filter((path) => needed.has(path));
   };
+  const startOf = (script: string) =>
+    chunksOf(script, (kind) => kind === 'import-statement').map((path) => `/${names.get(path)}`);
   return {
     files,
+    startOf,
+    startOfScreen: (source) =>
+      chunks.filter((path) => outputs[path]!.entryPoint?.endsWith(`:${source}`)).flatMap(startOf),
     addressesFor: (script) =>
       Object.fromEntries(chunksOf(script, () => true).map((path) => [`/${lasting(path)}`, `/${names.get(path)}`])),
-    startOf: (script) => chunksOf(script, (kind) => kind === 'import-statement').map((path) => `/${names.get(path)}`),
   };
 }
 

@@ -1,5 +1,5 @@
-// Runs while the page is still being read: the colours of the first paint, the splash, and the notice that covers
-// the page while a demo company opens. It imports nothing, so that it needs no second request.
+// Runs while the page is still being read: the colours of the first paint, the splash, what signed-in users need next, and
+// the notice that covers the page while a demo company opens. It imports nothing, so that it needs no second request.
 {
   const page = window as unknown as Record<string, unknown>;
   const splashMs = 8_000;
@@ -19,6 +19,10 @@
   };
   applyTheme();
   prefersDark.addEventListener('change', applyTheme);
+
+  // The page would find these one after the other.
+  if (stored('token'))
+    for (const link of document.querySelectorAll<HTMLLinkElement>('link[data-signed-in]')) link.rel = 'modulepreload';
 
   const hideBootSplash = () => document.getElementById('bootSplash')?.remove();
   page.__hideBootSplash = hideBootSplash;
