@@ -63,10 +63,13 @@ export async function createCompanyWithBooks(
   });
 }
 
+/** What a fund of a government is for decides its chart. */
+type NewCompany = CompanyDetails & { name: string; fund_type?: string; accrual_basis?: string };
+
 /** A company that can be worked in at once, with what areas put into new books. */
 export async function openCompany(
   client: Transaction,
-  details: CompanyDetails & { name: string },
+  details: NewCompany,
   withDefaultChart: boolean,
   actor: Actor,
 ): Promise<CompanyRow> {
@@ -115,30 +118,38 @@ export async function listCompanies(ownIds: number[], everybodys: boolean): Prom
 }
 
 /** Refused while other members work in the company, unless their sessions are to be ended. */
-export async function archiveCompany(companyId: number, endSessions: boolean, actor: Actor): Promise<CompanyRow> {
-  return transaction(async (client) => {
-    const company = await setActive(client, companyId, false);
-    const { rows } = await client.query<{ session_id: number; username: string }>(
-      `SELECT s.id AS session_id, u.username
+export function archiveCompany(companyId: number, endSessions: boolean, actor: Actor): Promise<CompanyRow> {
+  return transaction((client) => archiveWithin(client, companyId, endSessions, actor));
+}
+
+/** The same in the caller's transaction. */
+export async function archiveWithin(
+  client: Transaction,
+  companyId: number,
+  endSessions: boolean,
+  actor: Actor,
+): Promise<CompanyRow> {
+  const company = await setActive(client, companyId, false);
+  const { rows } = await client.query<{ session_id: number; username: string }>(
+    `SELECT s.id AS session_id, u.username
        FROM active_sessions s
        JOIN users u ON u.id = s.user_id
        JOIN company_users m ON m.user_id = s.user_id AND m.company_id = s.company_id
        WHERE s.company_id = $1 AND s.user_id <> $2 AND s.is_active AND s.expires_at > now()
        ORDER BY u.username`,
-      [companyId, actor.id],
-    );
-    if (rows.length > 0 && !endSessions) {
-      throw new Refusal(409, `${rows.map((row) => row.username).join(', ')} may still be working in this company.`, {
-        code: 'USERS_LOGGED_IN',
-        loggedInUsers: rows.map(({ username }) => ({ username })),
-      });
-    }
-    await client.query('UPDATE active_sessions SET is_active = false, expires_at = now() WHERE id = ANY($1)', [
-      rows.map((row) => row.session_id),
-    ]);
-    auditChange(client, companyId, actor, 'company', companyId, 'archive', `Company ${company.name} archived`);
-    return company;
-  });
+    [companyId, actor.id],
+  );
+  if (rows.length > 0 && !endSessions) {
+    throw new Refusal(409, `${rows.map((row) => row.username).join(', ')} may still be working in this company.`, {
+      code: 'USERS_LOGGED_IN',
+      loggedInUsers: rows.map(({ username }) => ({ username })),
+    });
+  }
+  await client.query('UPDATE active_sessions SET is_active = false, expires_at = now() WHERE id = ANY($1)', [
+    rows.map((row) => row.session_id),
+  ]);
+  auditChange(client, companyId, actor, 'company', companyId, 'archive', `Company ${company.name} archived`);
+  return company;
 }
 
 export async function restoreCompany(companyId: number, actor: Actor): Promise<CompanyRow> {

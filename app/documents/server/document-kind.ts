@@ -1,6 +1,7 @@
 // What a kind of document brings to the writer: its tables, its number series and its journal lines. The rest is shared.
 import type { BodyColumns } from '../../frame/common/body-columns.ts';
 import { capitalizeFirst } from '../../frame/common/words.ts';
+import type { Author } from '../../frame/server/audit.ts';
 import type { Transaction } from '../../frame/server/database.ts';
 import type { GoodsLine } from '../../inventory/server/costing/document-goods.ts';
 import type { TrackedEntity } from '../../ledger/server/dimensions/tracking-assignments.ts';
@@ -48,7 +49,7 @@ export interface DocumentKind {
    */
   settle?(client: Transaction, companyId: number, document: WrittenDocument, stored: DocumentRow | null): Promise<void>;
   /** Before a stored document is deleted: lets go of what refers to it, and throws where it must stay. */
-  release?(client: Transaction, companyId: number, stored: DocumentRow): Promise<void>;
+  release?(client: Transaction, companyId: number, stored: DocumentRow, author: Author): Promise<void>;
   /** Absent for documents that only promise something: estimates and orders. */
   posting?: DocumentPosting;
 }

@@ -207,7 +207,7 @@ export async function deleteDocument(
   author: Author,
   stored: DocumentRow,
 ): Promise<ReopenedYear[]> {
-  await kind.release?.(client, author.companyId, stored);
+  await kind.release?.(client, author.companyId, stored, author);
   return audited(client, kind, author, stored, 'delete', 'deleted', async () => {
     const reopenedYears = await unpostDocument(client, kind, author, stored);
     await client.query(`DELETE FROM ${kind.table} WHERE id = $1`, [stored.id]);

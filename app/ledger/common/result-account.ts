@@ -10,12 +10,16 @@ export interface EquityAccount {
   systemType: string | null;
 }
 
-/** Of non-profits, of governments that charge for their services, of those that don't, and of everybody else. */
+/**
+ * Of non-profits, of governments that charge for their services, of those that don't, of everybody else, and of funds that hold
+ * money for others, where nothing is free.
+ */
 const subtypes = [
   'net_assets_without_donor_restrictions',
   'net_position_unrestricted',
   'fund_balance_unassigned',
   'retained_earnings',
+  'net_position_restricted',
 ];
 
 export function findResultAccount<Account extends EquityAccount>(accounts: readonly Account[]): Account | undefined {

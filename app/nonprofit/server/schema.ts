@@ -308,4 +308,10 @@ export const schema: SchemaSection[] = [
       ch_online_gifts: { ids: { stripe_payment_id: null, stripe_invoice_id: null, subscription_id: null } },
     },
   },
+  {
+    name: 'funds of governments',
+    run: `
+      ALTER TABLE companies ADD COLUMN IF NOT EXISTS accrual_basis TEXT, -- 'cash', 'accrual' or 'modified_accrual'
+        ADD COLUMN IF NOT EXISTS measurable_available_window_days INTEGER;`,
+  },
 ];

@@ -77,6 +77,7 @@ export const entry: AreaEntry = {
     offer(orderForm, 'editPurchaseOrder', 'openNewPurchaseOrderModal'),
     offer(() => import('./orders/order-detail.ts'), 'openPurchaseOrderDetailModal'),
     offer(() => import('./orders/order-actions.ts'), 'convertPOToBill', 'deletePurchaseOrder'),
+    offer(() => import('./orders/encumbrance-actions.ts'), 'cancelPoEncumbrance', 'encumberPurchaseOrder'),
     offer(() => import('./orders/order-receipt.ts'), 'openReceivePOModal'),
     offer(() => import('./credits/credit-form.ts'), 'openVendorCreditModal'),
     offer(creditUses, 'applyVendorCredit', 'deleteVendorCredit', 'openVendorRefundModal'),
@@ -92,6 +93,7 @@ export const entry: AreaEntry = {
   ],
   owners: {
     'purchase order': async (id) => (await import('./orders/order-detail.ts')).openPurchaseOrderDetailModal(id),
+    encumbrance: async (id) => (await import('./orders/order-detail.ts')).openPurchaseOrderDetailModal(id),
     bill: async (id) => (await billDetail()).viewBillDetail(id),
     'bill payment': async (id) => (await paymentEdit()).openEditBillPaymentModal(id),
     'bank transfer': async (id) => (await openTransfers()).openTransfer(id),

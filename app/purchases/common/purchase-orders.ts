@@ -6,6 +6,7 @@ import type {
   StoredLine,
   StoredVendor,
 } from '../../documents/common/documents.ts';
+import type { EncumbranceStatus } from './encumbrances.ts';
 
 export type OrderStatus = 'draft' | 'sent' | 'partial' | 'received' | 'converted' | 'cancelled';
 
@@ -22,7 +23,7 @@ export interface ListedOrder extends Omit<StoredDocument, 'items'>, NamedVendor 
   ship_to_address: string | null;
   /** What the order was turned into. */
   bill_id: number | null;
-  encumbrance_status: string;
+  encumbrance_status: EncumbranceStatus;
   encumbrance_transaction_id: number | null;
 }
 

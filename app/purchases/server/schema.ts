@@ -300,5 +300,8 @@ export const schema: SchemaSection[] = [
         WHERE product_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS purchase_order_items_by_account ON purchase_order_items (account_id)
         WHERE account_id IS NOT NULL;`,
+    tables: {
+      purchase_orders: { calledAs: ['encumbrance'] },
+    },
   },
 ];

@@ -15,6 +15,7 @@ import {
   readShare,
   replaceMembers,
   requireOwnCompanies,
+  tellOfGroup,
 } from './groups.ts';
 
 const path = '/api/consolidation-groups';
@@ -156,6 +157,7 @@ async function createGroup(call: SignedInCall): Promise<ConsolidationGroup> {
     const group = { id: rows[0]!.id, parent_company_id: parentId };
     await putMembers(client, group.id, [{ company_id: parentId, ownership_pct: null, acquired_date: null }]);
     if (!isEmptyField(fields.members)) await replaceMembers(client, call, group, fields.members);
+    await tellOfGroup(client, { parent_company_id: parentId, group_type: String(columns.group_type) });
     return { id: group.id };
   });
   return (await readGroups(call.user.id, id))[0]!;

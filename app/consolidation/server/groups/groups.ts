@@ -10,6 +10,24 @@ import { decimalColumn, readId, type SignedInCall } from '../../../frame/server/
 import type { Columns } from '../../../frame/server/rows.ts';
 import type { ConsolidationGroup, GroupMember } from '../../common/groups.ts';
 
+type GroupListener = (client: Transaction, group: NewGroup) => Promise<void>;
+
+interface NewGroup {
+  group_type: string;
+  parent_company_id: number;
+}
+
+const groupListeners = new Set<GroupListener>();
+
+/** Areas hear of new groups in the transaction that makes them: some kinds ask something of their parent. */
+export function whenGroupBegins(listener: GroupListener): void {
+  groupListeners.add(listener);
+}
+
+export async function tellOfGroup(client: Transaction, group: NewGroup): Promise<void> {
+  for (const listener of groupListeners) await listener(client, group);
+}
+
 /** A group of somebody else is as good as none. */
 export async function _getOwnedGroupOrFail(
   groupId: number,

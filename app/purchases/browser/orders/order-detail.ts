@@ -3,8 +3,12 @@ import { DocumentDialog } from '../../../documents/browser/document-dialog.ts';
 import { type DocumentAction, factList, linesTable, totalsTable } from '../../../documents/browser/document-view.ts';
 import { type Content, html } from '../../../frame/browser/draw.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
+import { reportingStandard } from '../../../frame/browser/reporting-standard.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { formatMoney } from '../../../frame/common/money.ts';
+import { isOpenEncumbrance, openEncumbrance } from '../../common/encumbrances.ts';
 import type { OrderDetail } from '../../common/purchase-orders.ts';
+import { cancelPoEncumbrance, encumberPurchaseOrder } from './encumbrance-actions.ts';
 import { convertPOToBill, deletePurchaseOrder } from './order-actions.ts';
 import { isOpenOrder, orderStatusBadge } from './order-status.ts';
 
@@ -39,25 +43,49 @@ function viewTemplate(order: OrderDetail): Content {
         ['Order date', formatDateDisplay(order.po_date)],
         ['Expected', order.expected_date && formatDateDisplay(order.expected_date)],
         ['Ship to', order.ship_to_address && html`<span class="lines">${order.ship_to_address}</span>`],
+        ['Budget', budgetText(order)],
       ])}</div>
     ${linesTable<(typeof items)[number]>(shown, arrived)}${totalsTable(shown)}${notes}`;
+}
+
+/** Only governments reserve budget. */
+function budgetText(order: OrderDetail): string | null {
+  if (order.encumbrance_status === 'not_encumbered') return null;
+  const open = openEncumbrance(order, order.items);
+  return open > 0 ? `${formatMoney(open)} reserved` : 'Nothing reserved any more';
 }
 
 function actionsOf(order: OrderDetail): (DocumentAction | false)[] {
   const { id, status, bill_id: billId } = order;
   const isOpen = isOpenOrder(order);
+  const isReserved = isOpenEncumbrance(order.encumbrance_status);
   return [
-    !['converted', 'partial'].includes(status) && {
-      text: 'Delete',
-      icon: 'delete',
-      look: 'btn-quiet',
-      run: view.thenClose(() => deletePurchaseOrder(id)),
-    },
+    !['converted', 'partial'].includes(status) &&
+      !isReserved && {
+        text: 'Delete',
+        icon: 'delete',
+        look: 'btn-quiet',
+        run: view.thenClose(() => deletePurchaseOrder(id)),
+      },
     status !== 'converted' && {
       text: 'Edit',
       icon: 'edit',
       run: view.leaveFor(async () => (await import('./order-form.ts')).editPurchaseOrder(id)),
     },
+    reportingStandard() === 'gasb' &&
+      isOpen &&
+      status !== 'received' &&
+      order.encumbrance_status === 'not_encumbered' && {
+        text: 'Encumber',
+        icon: 'lock',
+        run: () => encumberPurchaseOrder(id),
+      },
+    isReserved &&
+      isOpen && {
+        text: 'Cancel Encumbrance',
+        icon: 'undo',
+        run: () => cancelPoEncumbrance(id),
+      },
     isOpen &&
       status !== 'received' && {
         text: 'Receive',

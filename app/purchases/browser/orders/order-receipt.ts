@@ -8,6 +8,7 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { parseFigure } from '../../../frame/common/money.ts';
 import { quantityText, toTenThousandths } from '../../../frame/common/quantities.ts';
+import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { OrderDetail, OrderLine, OrderStatus } from '../../common/purchase-orders.ts';
 import { ordersChanged } from '../changes.ts';
 import { orderStatuses } from './order-status.ts';
@@ -69,6 +70,7 @@ async function saveReceivedItems(): Promise<boolean> {
   const { status } = await request<{ status: OrderStatus }>('PATCH', `/api/purchase-orders/${order.id}/receive`, body);
   const next = bringsStock() ? '. Stock follows with the bill' : '';
   showNotice(`Items received! Status: ${orderStatuses[status]}${next}`, 'success');
+  if (order.encumbrance_status !== 'not_encumbered') journalChanged();
   await ordersChanged();
   return true;
 }

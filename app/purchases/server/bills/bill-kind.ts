@@ -48,10 +48,10 @@ export const billKind: DocumentKind = {
   },
   settle: settleBill,
   // Money that was paid must not lose what it was paid for.
-  release: async (client, companyId, bill) => {
+  release: async (client, _companyId, bill, author) => {
     if (Number(bill.amount_paid) !== 0 || (await listApplied(client, bill.id)).length > 0)
       throw await appliedRefusal(client, bill, 'cannot be deleted');
-    await reopenOrders(client, companyId, bill.id);
+    await reopenOrders(client, author, bill.id);
   },
   posting: {
     entryType: 'Bill',

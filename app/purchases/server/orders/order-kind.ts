@@ -3,11 +3,16 @@
 import { dollarCents } from '../../../documents/common/totals.ts';
 import type { DocumentKind, DocumentRow, WrittenDocument } from '../../../documents/server/document-kind.ts';
 import { readDate, readText } from '../../../frame/common/body-columns.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { decimalColumn } from '../../../frame/server/routes.ts';
 import { updateRow } from '../../../frame/server/rows.ts';
+import { deleteEntriesOf } from '../../../ledger/server/journal/journal-delete.ts';
+import { isOpenEncumbrance } from '../../common/encumbrances.ts';
+import { settleEncumbrance } from './encumbrances.ts';
 
 const chosenStatuses = ['draft', 'sent', 'partial', 'received', 'cancelled'];
 
@@ -35,9 +40,13 @@ export const orderKind: DocumentKind = {
     if (status === 'converted') throw badRequest('This order was turned into a bill and cannot be changed');
   },
   settle: settleOrder,
-  release: async (_client, _companyId, { status }) => {
+  release: async (client, companyId, { id, status, encumbrance_status }) => {
     if (status === 'converted') throw badRequest('Cannot delete a converted purchase order');
     if (status === 'partial') throw badRequest('Cannot delete a partially received purchase order');
+    if (isOpenEncumbrance(encumbrance_status))
+      throw badRequest('Budget is reserved for this purchase order. Cancel its encumbrance first.');
+    // They add up to nothing by now.
+    await deleteEntriesOf(client, companyId, { type: 'encumbrance', id });
   },
 };
 
@@ -85,7 +94,8 @@ export function statusOfReceipt(lines: readonly { quantity: string; quantity_rec
 }
 
 /** An order whose bill is deleted waits for another one. */
-export async function reopenOrders(client: Transaction, companyId: number, billId: number): Promise<void> {
+export async function reopenOrders(client: Transaction, author: Author, billId: number): Promise<void> {
+  const { companyId } = author;
   const { rows: orders } = await client.query<{ id: number }>(
     'SELECT id FROM purchase_orders WHERE bill_id = $1 AND company_id = $2 ORDER BY id FOR UPDATE',
     [billId, companyId],
@@ -97,5 +107,6 @@ export async function reopenOrders(client: Transaction, companyId: number, billI
     );
     const status = statusOfReceipt(lines);
     await updateRow(client, 'purchase_orders', companyId, id, { status, bill_id: null, updated_at: new Date() });
+    await settleEncumbrance(client, author, id, { day: todayLocal(), reason: 'Encumbrance restored without bill' });
   }
 }

@@ -1,7 +1,8 @@
 // Purchase orders: written, received in parts, and turned into the bill that books them.
 
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
-import { changeOnce, createOnce } from '../../../documents/server/document-saves.ts';
+import { createOnce, savedAnswer } from '../../../documents/server/document-saves.ts';
+import { changeDocument } from '../../../documents/server/document-writer.ts';
 import { readDecimal } from '../../../frame/common/body-columns.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
@@ -12,11 +13,13 @@ import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { holdRecord, updateRow } from '../../../frame/server/rows.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
+import { postOnce } from '../../../ledger/server/journal/balances.ts';
 import { daysOfTerms, type NamedTerms } from '../../../sales/common/payment-terms.ts';
 import { getOrCreateSalesTaxExpenseAccount } from '../../../tax/server/tax-accounts.ts';
 import type { SavedBill } from '../../common/bills.ts';
 import type { OrderLine, SavedOrder } from '../../common/purchase-orders.ts';
 import { insertBill } from '../bills/bills.ts';
+import { settleEncumbrance } from './encumbrances.ts';
 import { orderKind, statusOfReceipt } from './order-kind.ts';
 
 export function createOrder(author: Author, body: unknown): Promise<SavedOrder> {
@@ -24,7 +27,12 @@ export function createOrder(author: Author, body: unknown): Promise<SavedOrder> 
 }
 
 export function changeOrder(author: Author, id: number, body: unknown): Promise<SavedOrder> {
-  return changeOnce(orderKind, author, id, withUsualRates(body));
+  const fields = withUsualRates(body);
+  return postOnce(author.companyId, { ...fields, id }, async (client) => {
+    const saved = await changeDocument(client, orderKind, author, id, fields);
+    await settleEncumbrance(client, author, id, { day: todayLocal(), reason: 'Encumbrance adjusted' });
+    return savedAnswer<SavedOrder>(orderKind, saved);
+  });
 }
 
 /** On an order a rate of 0 says nothing: the line takes the order's. */
@@ -77,6 +85,7 @@ export async function receiveOrder(
   );
   const status = statusOfReceipt(lines);
   await updateRow(client, 'purchase_orders', author.companyId, id, { status, updated_at: new Date() });
+  await settleEncumbrance(client, author, id, { day: todayLocal(), reason: 'Encumbrance released by receipt' });
   const summary = `Purchase order ${order.po_number}: goods received`;
   auditChange(client, author.companyId, author.actor, 'purchase_order', id, 'update', summary);
   return { status };
@@ -101,6 +110,7 @@ export async function convertOrder(client: Transaction, author: Author, id: numb
     bill_id: bill.id,
     updated_at: new Date(),
   });
+  await settleEncumbrance(client, author, id, { day: todayLocal(), reason: 'Encumbrance released by bill' });
   const summary = `Purchase order ${order.po_number} turned into bill ${bill.bill_number}`;
   auditChange(client, author.companyId, author.actor, 'purchase_order', id, 'update', summary);
   return bill;
