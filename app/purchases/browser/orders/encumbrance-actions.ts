@@ -1,4 +1,4 @@
-// Reserving budget with an order, and giving back what is still reserved. Both lead back to the order.
+// Reserving budget with an order, and giving back what is still reserved. True when it was done.
 import { askAndSend } from '../../../frame/browser/asked-changes.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
@@ -8,18 +8,19 @@ import { ordersChanged } from '../changes.ts';
 
 const path = (id: number, action: string) => `/api/purchase-orders/${id}/${action}`;
 
-export async function encumberPurchaseOrder(id: number): Promise<void> {
+export async function reserveBudget(id: number): Promise<boolean> {
   try {
     const { encumbered_amount } = await request('POST', path(id, 'encumber'), {});
     showNotice(`Budget reserved — ${formatCurrency(encumbered_amount)} encumbered`, 'success');
   } catch (error) {
     showFailure(error, '', 'Failed to encumber purchase order');
-    return;
+    return false;
   }
-  await showAgain(id);
+  await tellOthers();
+  return true;
 }
 
-export async function cancelPoEncumbrance(id: number): Promise<void> {
+export async function releaseBudget(id: number): Promise<boolean> {
   const isDone = await askAndSend({
     title: 'Cancel this encumbrance?',
     message: 'The remaining reserved budget will be released back to unassigned fund balance.',
@@ -29,11 +30,11 @@ export async function cancelPoEncumbrance(id: number): Promise<void> {
     path: path(id, 'cancel-encumbrance'),
     done: ({ reversed_amount }) => `Encumbrance cancelled — ${formatCurrency(reversed_amount)} released`,
   });
-  if (isDone) await showAgain(id);
+  if (isDone) await tellOthers();
+  return isDone;
 }
 
-async function showAgain(id: number): Promise<void> {
+async function tellOthers(): Promise<void> {
   journalChanged();
   await ordersChanged();
-  await (await import('./order-detail.ts')).openPurchaseOrderDetailModal(id);
 }

@@ -8,7 +8,7 @@ import { request } from '../../../frame/browser/request.ts';
 import { formatMoney } from '../../../frame/common/money.ts';
 import { isOpenEncumbrance, openEncumbrance } from '../../common/encumbrances.ts';
 import type { OrderDetail } from '../../common/purchase-orders.ts';
-import { cancelPoEncumbrance, encumberPurchaseOrder } from './encumbrance-actions.ts';
+import { releaseBudget, reserveBudget } from './encumbrance-actions.ts';
 import { convertPOToBill, deletePurchaseOrder } from './order-actions.ts';
 import { isOpenOrder, orderStatusBadge } from './order-status.ts';
 
@@ -23,6 +23,14 @@ const view = new DocumentDialog<OrderDetail>({
 });
 
 export const openPurchaseOrderDetailModal = (id: number): Promise<void> => view.open(id);
+
+export async function encumberPurchaseOrder(id: number): Promise<void> {
+  if (await reserveBudget(id)) await view.open(id);
+}
+
+export async function cancelPoEncumbrance(id: number): Promise<void> {
+  if (await releaseBudget(id)) await view.open(id);
+}
 
 function viewTemplate(order: OrderDetail): Content {
   const items = order.items.map((line) => ({ ...line, line_type: 'item' }));
