@@ -71,12 +71,20 @@ async function session(call: Call, token: string): Promise<Admission> {
   return { call: signedIn(call, { user, companyId: null, isApiKeyRequest: false }), company };
 }
 
-/** Written at most once a minute and behind the answer's back: nobody waits for it. */
+/**
+ * Written at most once a minute and behind the answer's back: nobody waits for it. A session remembers one company, a
+ * membership when its own was last used.
+ */
 function noteActivity(sessionId: number, companyId: number | null): void {
-  query('UPDATE active_sessions SET last_activity_at = now(), company_id = COALESCE($2, company_id) WHERE id = $1', [
-    sessionId,
-    companyId,
-  ]).catch(() => {});
+  query(
+    `WITH session AS (
+       UPDATE active_sessions SET last_activity_at = now(), company_id = COALESCE($2, company_id)
+       WHERE id = $1 RETURNING user_id, company_id
+     )
+     UPDATE company_users member SET last_activity_at = now() FROM session
+     WHERE member.user_id = session.user_id AND member.company_id = session.company_id`,
+    [sessionId, companyId],
+  ).catch(() => {});
 }
 
 /** The server's own loopback calls on behalf of an API key's owner: they hold the key's company and no session. */

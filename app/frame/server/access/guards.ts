@@ -67,18 +67,33 @@ export async function companiesOpenTo(
   companyIds: readonly number[],
   purpose: 'read' | 'write',
 ): Promise<{ id: number; name: string }[]> {
+  return (await findOpenBooks(call, companyIds, purpose)).map(({ id, name }) => ({ id, name }));
+}
+
+export interface OpenBooks {
+  id: number;
+  name: string;
+  /** The caller's own there. */
+  role: string;
+}
+
+/** The same with the caller's roles. Null asks for all companies that the caller belongs to, archived ones included. */
+export async function findOpenBooks(
+  call: SignedInCall,
+  companyIds: readonly number[] | null,
+  purpose: 'read' | 'write',
+): Promise<OpenBooks[]> {
   if (!isLocalPerson(call)) return [];
-  const { rows } = await query<{ id: number; name: string; role: string; is_active: boolean }>(
+  const { rows } = await query<OpenBooks & { is_active: boolean }>(
     `SELECT company.id, company.name, company.is_active, COALESCE(role_name, 'admin') AS role
      FROM company_users member
      JOIN companies company ON company.id = member.company_id
      LEFT JOIN user_roles role ON role.id = member.role_id
-     WHERE member.user_id = $1 AND company.id = ANY ($2) ORDER BY company.name, company.id`,
+     WHERE member.user_id = $1 AND ($2::integer[] IS NULL OR company.id = ANY ($2)) ORDER BY company.name, company.id`,
     [call.user.id, companyIds],
   );
   const open = rows.filter(({ role }) => call.isReachedBy(role));
-  const usable = purpose === 'read' ? open : open.filter(({ role, is_active }) => is_active && role !== 'viewer');
-  return usable.map(({ id, name }) => ({ id, name }));
+  return purpose === 'read' ? open : open.filter(({ role, is_active }) => is_active && role !== 'viewer');
 }
 
 /** For a screen that shows one of several companies: the one that it names, else the request's own. */

@@ -116,6 +116,7 @@ export const tenancySchema: SchemaSection[] = [
         cfo_center_access BOOLEAN,
         UNIQUE (user_id, company_id)
       );
+      ALTER TABLE company_users ADD COLUMN IF NOT EXISTS last_activity_at TIMESTAMPTZ;
       CREATE INDEX IF NOT EXISTS company_users_company ON company_users (company_id);
       CREATE INDEX IF NOT EXISTS company_users_added_by ON company_users (added_by) WHERE added_by IS NOT NULL;
       -- session_token holds a digest of the token: who reads the table, or a backup of it, can't sign in with it.
