@@ -85,7 +85,12 @@ async function everythingOf(companyId: number): Promise<string[]> {
   const tables = await Promise.all([
     query('SELECT companies::text AS content FROM companies WHERE id = $1', [companyId]),
     ...rows.map(({ name }) =>
-      query(`SELECT record::text AS content FROM ${name} record WHERE company_id = $1 ORDER BY 1`, [companyId]),
+      // When somebody was last there says nothing of the books.
+      query(
+        `SELECT (to_jsonb(record) - 'last_activity_at')::text AS content FROM ${name} record
+         WHERE company_id = $1 ORDER BY 1`,
+        [companyId],
+      ),
     ),
   ]);
   return tables.flatMap((table) => table.rows.map((row) => row.content));
