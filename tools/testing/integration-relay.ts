@@ -74,6 +74,8 @@ export class IntegrationRelay {
   /** Hands these out again although they were acknowledged. */
   readonly repeated: RelayEvent[] = [];
   private given = 0;
+  /** The latest connection of each account. */
+  private readonly accounts = new Map<string, string>();
 
   answer(path: string, body: Fields, headers: IncomingMessage['headers']): Reply {
     if (
@@ -128,6 +130,11 @@ export class IntegrationRelay {
     const connection = waiting.findLast((each) => each.status === 'pending')!;
     const named = { account_id: `${provider}-account`, display_name: `Harbour Goods at ${provider}` };
     Object.assign(connection, { status: 'active', ...named, ...account });
+    // What happened at the account meanwhile belongs to its latest connection.
+    const earlier = this.accounts.get(`${provider} ${connection.account_id}`);
+    for (const event of this.events)
+      if (event.connection_ref === earlier) event.connection_ref = connection.connection_ref;
+    this.accounts.set(`${provider} ${connection.account_id}`, connection.connection_ref);
     return connection.connection_ref;
   }
 

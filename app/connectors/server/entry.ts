@@ -2,6 +2,7 @@ import type { Area } from '../../frame/server/area.ts';
 import { apiKeyRoutes } from './api-key-routes.ts';
 import { apiKeyRules } from './api-keys.ts';
 import { connectors } from './connectors.ts';
+import { integrationRoutes } from './integration-routes.ts';
 import { emptyingJob } from './runtime/events.ts';
 import { passesOf } from './runtime/passes.ts';
 import { schema } from './schema.ts';
@@ -12,7 +13,7 @@ import { webhookRoutes } from './webhooks/webhook-routes.ts';
 export const area: Area = {
   name: 'connectors',
   schema,
-  routes: [...apiKeyRoutes, ...webhookRoutes],
+  routes: [...apiKeyRoutes, ...webhookRoutes, ...integrationRoutes],
   jobs: [deliveryJob, historyJob, emptyingJob, ...passesOf(connectors)],
   callers: apiKeyRules,
   webhooks: queueEvents,

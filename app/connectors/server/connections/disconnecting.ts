@@ -68,20 +68,31 @@ export async function disconnect({ companyId, actor }: Author, connectionId: num
   return true;
 }
 
-/** Never rejects: one such notice must not stop the events behind it. Answers what the connection's card says. */
+/**
+ * Answers what the connection's card then says, or null where it was ended or made anew meanwhile: then this was about an earlier
+ * one. Never rejects, since one such notice must not stop the events behind it.
+ */
 export async function applyProviderDisconnect(
-  connectionId: number,
-  slug: string,
+  { id, provider_slug: slug, relay_install_id: reference }: Ended,
   client: Runner = database,
-): Promise<string> {
+): Promise<string | null> {
   const message = disconnectMessageFor(slug);
-  await client
-    .query(
+  try {
+    const { rowCount } = await client.query(
       `UPDATE integration_connections SET status = 'disconnected', access_token_encrypted = NULL,
          refresh_token_encrypted = NULL, last_error = $2, updated_at = now()
-       WHERE id = $1`,
-      [connectionId, message],
-    )
-    .catch((error: Error) => console.error('[Integrations] Could not record provider disconnect:', error.message));
-  return message;
+       WHERE id = $1 AND status = 'active' AND relay_install_id IS NOT DISTINCT FROM $3`,
+      [id, message, reference],
+    );
+    return rowCount > 0 ? message : null;
+  } catch (error) {
+    console.error('[Integrations] Could not record provider disconnect:', (error as Error).message);
+    return message;
+  }
+}
+
+interface Ended {
+  id: number;
+  provider_slug: string;
+  relay_install_id: string | null;
 }

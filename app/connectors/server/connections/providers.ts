@@ -2,6 +2,7 @@
 import { branding } from '../../../frame/server/branding.ts';
 import { database } from '../../../frame/server/database.ts';
 import type { SchemaSection } from '../../../frame/server/schema.ts';
+import type { CatalogEntry, ListedConnection } from '../../common/integrations.ts';
 
 interface Provider {
   slug: string;
@@ -11,6 +12,7 @@ interface Provider {
   /** 'oauth2' and 'marketplace' connect through the relay; 'builtin' is set up elsewhere, 'api_key' by a key of these books. */
   auth_type: 'oauth2' | 'marketplace' | 'builtin' | 'api_key';
   direction: 'inbound' | 'outbound' | 'both';
+  /** One of the page's icons. */
   icon: string;
   short_description: string;
   status: 'available' | 'coming_soon';
@@ -26,7 +28,7 @@ const listed: readonly Listed[] = [
     category: 'Online shop',
     auth_type: 'marketplace',
     direction: 'inbound',
-    icon: '🛍️',
+    icon: 'product',
     short_description: 'Orders and refunds of your store, with their shipping and sales tax.',
     status: 'available',
   },
@@ -36,7 +38,7 @@ const listed: readonly Listed[] = [
     category: 'Online shop',
     auth_type: 'oauth2',
     direction: 'inbound',
-    icon: '🛒',
+    icon: 'product',
     short_description: 'Orders and refunds of your WordPress shop, whichever way they are paid.',
     status: 'available',
   },
@@ -46,7 +48,7 @@ const listed: readonly Listed[] = [
     category: 'Point of sale',
     auth_type: 'oauth2',
     direction: 'inbound',
-    icon: '⬛',
+    icon: 'cash',
     short_description: 'Sales at your counter by card and in cash, tips, refunds and payouts. Goods leave your stock.',
     status: 'available',
   },
@@ -56,7 +58,7 @@ const listed: readonly Listed[] = [
     category: 'Payments',
     auth_type: 'oauth2',
     direction: 'inbound',
-    icon: '💳',
+    icon: 'card',
     short_description: 'What your website, subscriptions and payment links collect, with fees and payouts.',
     status: 'available',
   },
@@ -66,7 +68,7 @@ const listed: readonly Listed[] = [
     category: 'Field service',
     auth_type: 'oauth2',
     direction: 'inbound',
-    icon: '🔧',
+    icon: 'people',
     short_description: 'Invoices, payments and payouts of your jobs, with their customers.',
     status: 'coming_soon',
   },
@@ -87,7 +89,7 @@ const listed: readonly Listed[] = [
     category: 'Automation',
     auth_type: 'api_key',
     direction: 'both',
-    icon: '⚡',
+    icon: 'repeat',
     short_description: 'Lets thousands of programs create records here, and hear of new ones.',
     status: 'available',
   },
@@ -97,7 +99,7 @@ const listed: readonly Listed[] = [
     category: 'Automation',
     auth_type: 'api_key',
     direction: 'both',
-    icon: '🧩',
+    icon: 'split',
     short_description: 'Builds scenarios of several steps around your books.',
     status: 'available',
   },
@@ -107,7 +109,7 @@ const listed: readonly Listed[] = [
     category: 'Banking',
     auth_type: 'builtin',
     direction: 'inbound',
-    icon: '🏦',
+    icon: 'bank',
     short_description: 'Transactions of your bank accounts and cards, every day.',
     status: 'available',
   },
@@ -117,7 +119,7 @@ const listed: readonly Listed[] = [
     category: 'Payments',
     auth_type: 'builtin',
     direction: 'both',
-    icon: '💳',
+    icon: 'card',
     short_description: 'Customers pay your invoices by card.',
     status: 'available',
   },
@@ -127,7 +129,7 @@ const listed: readonly Listed[] = [
     category: 'Payments',
     auth_type: 'builtin',
     direction: 'both',
-    icon: '🅿️',
+    icon: 'card',
     short_description: 'Customers pay your invoices with PayPal.',
     status: 'available',
   },
@@ -137,7 +139,7 @@ const listed: readonly Listed[] = [
     category: 'Taxes',
     auth_type: 'builtin',
     direction: 'outbound',
-    icon: '🧾',
+    icon: 'tax',
     short_description: 'Files the 1099 forms of your contractors.',
     status: 'available',
   },
@@ -147,7 +149,7 @@ const listed: readonly Listed[] = [
     category: 'Imports',
     auth_type: 'builtin',
     direction: 'inbound',
-    icon: '📥',
+    icon: 'download',
     short_description: 'Brings your books over from QuickBooks.',
     status: 'available',
   },
@@ -157,7 +159,7 @@ const listed: readonly Listed[] = [
     category: 'Imports',
     auth_type: 'builtin',
     direction: 'inbound',
-    icon: '📄',
+    icon: 'upload',
     short_description: 'Reads statements that your bank offers as files.',
     status: 'available',
   },
@@ -167,7 +169,7 @@ const listed: readonly Listed[] = [
     category: 'Imports',
     auth_type: 'builtin',
     direction: 'inbound',
-    icon: '👥',
+    icon: 'people',
     short_description: 'Books the paychecks that an outside payroll service has run.',
     status: 'available',
   },
@@ -177,7 +179,7 @@ const listed: readonly Listed[] = [
     category: 'Built in',
     auth_type: 'builtin',
     direction: 'inbound',
-    icon: '💱',
+    icon: 'transfer',
     short_description: 'The rates of each day, for documents in other currencies.',
     status: 'available',
   },
@@ -235,23 +237,6 @@ const MARKETPLACE_LISTING_URLS: Readonly<Record<string, string>> = {
 
 export const listingOf = (slug: string): string | null =>
   Object.hasOwn(MARKETPLACE_LISTING_URLS, slug) ? MARKETPLACE_LISTING_URLS[slug]! : null;
-
-export interface ListedConnection {
-  id: number;
-  status: string;
-  display_name: string | null;
-  last_synced_at: Date | null;
-  last_error: string | null;
-}
-
-export interface CatalogEntry extends Omit<Provider, 'sort_order' | 'vertical_slug' | 'status' | 'auth_type'> {
-  auth_type: string;
-  status: string;
-  docs_url: string | null;
-  setup_hint: string | null;
-  connectable: boolean;
-  connections: ListedConnection[];
-}
 
 export async function getCatalogForCompany(companyId: number): Promise<CatalogEntry[]> {
   const { rows: providers } = await database.query<Omit<CatalogEntry, 'connectable' | 'connections'>>(

@@ -1,19 +1,16 @@
 // Which of its accounts a company uses for what a service reports. Each connector describes its fields; everything else about
 // them is the same for all. The system proposes accounts, and only people save them.
+
 import type { AccountType } from '../../../frame/common/account-types.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
 import { readId } from '../../../frame/server/routes.ts';
+import type { MappingField, MappingQuestion } from '../../common/integrations.ts';
 import { type AccountMapping, type Answers, getMapping, type SavedMapping, saveMapping } from './mapping-store.ts';
 
+export type { MappingField } from '../../common/integrations.ts';
 export type { AccountMapping, Answers, SavedMapping } from './mapping-store.ts';
 
-export interface Question {
-  key: string;
-  type: 'boolean' | 'text';
-  /** Unless it says false, nothing is saved without an answer. */
-  required?: boolean;
-  label: string;
-  help: string;
+export interface Question extends MappingQuestion {
   /** The sentence for somebody who left it unanswered. */
   unanswered?: string;
 }
@@ -51,16 +48,6 @@ type NamedAccount = Pick<
   'id' | 'account_name' | 'account_type' | 'is_trust_account' | 'trust_liability_account_id'
 >;
 
-export interface MappingField {
-  /** Its key; 'method_accounts.stripe' for a member of a nested field. */
-  field: string;
-  label: string;
-  required: boolean;
-  allowed_types: readonly AccountType[];
-  /** A heading for several of them. */
-  group?: string;
-}
-
 export interface MappingDescription {
   slug: string;
   /** What the connector records, in the plural: "Stripe charges". */
@@ -68,6 +55,8 @@ export interface MappingDescription {
   fieldTypes: Readonly<Record<string, readonly AccountType[]>>;
   fieldLabels: Readonly<Record<string, string>>;
   requiredFields(answers: Answers): readonly string[];
+  /** What people should know when they choose. */
+  hint?: string;
   questions?: readonly Question[];
   suggest(pick: PickAccount, chart: readonly ChartAccount[], answers: Answers): Record<string, number | null>;
   validateExtra?(mapping: AccountMapping, answers: Answers, toolkit: MappingToolkit): void;

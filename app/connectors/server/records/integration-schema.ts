@@ -68,6 +68,9 @@ export const integrationSchema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS integration_events_pending ON integration_events (connection_id, id) WHERE status = 'pending';
       CREATE INDEX IF NOT EXISTS integration_events_listed ON integration_events (connection_id, record_key)
         WHERE status IN ('skipped', 'failed');
+      CREATE INDEX IF NOT EXISTS integration_events_by_payment_method
+        ON integration_events (connection_id, (payload #>> '{order,payment_method}'))
+        WHERE payload #>> '{order,payment_method}' > '';
       CREATE INDEX IF NOT EXISTS integration_events_to_empty ON integration_events (processed_at)
         WHERE status = 'processed' AND NOT is_emptied;
 

@@ -58,12 +58,15 @@ export interface Handler<Normal = any> {
   build: ((record: Normal, mapping: AccountMapping, options: BuildOptions) => BuildResult) | null;
   /** Records that this one counts on. Those that the books lack are fetched and posted before it. */
   needs?(record: Normal): readonly NeededRecord[];
+  /** For what changes no books, such as settings of the shop. It is noted before anybody has chosen accounts. */
+  note?(connection: ConnectionRow, payload: Fields): Promise<void>;
 }
 
 export interface NeededRecord {
-  /** The link that tells whether the books have it. */
+  /** The link that tells whether the books have it, or for a sale the name of its payment. */
   external_type: string;
   external_id: string;
+  payment?: string;
   /** How it is fetched: the type of an event that would tell of it, and the id to ask for. */
   eventType: string;
   id: string;

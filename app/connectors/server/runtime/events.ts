@@ -21,11 +21,18 @@ export const MAX_ATTEMPTS = 3;
 const longestMessage = 500;
 
 /** In the order of their arrival, after the one that was met last. */
-export async function takePending(connection: ConnectionRow, afterId: number, most: number): Promise<EventRow[]> {
+export async function takePending(
+  connection: ConnectionRow,
+  afterId: number,
+  most: number,
+  { types, ids }: { types?: readonly string[]; ids?: readonly string[] } = {},
+): Promise<EventRow[]> {
   const { rows } = await database.query<EventRow>(
     `SELECT id, connection_id, relay_event_id, event_type, payload, occurred_at, attempts, reason
-     FROM integration_events WHERE connection_id = $1 AND status = 'pending' AND id > $2 ORDER BY id LIMIT $3`,
-    [connection.id, afterId, most],
+     FROM integration_events WHERE connection_id = $1 AND status = 'pending' AND id > $2
+       AND ($4::text[] IS NULL OR lower(btrim(event_type)) = ANY ($4))
+       AND ($5::text[] IS NULL OR relay_event_id = ANY ($5)) ORDER BY id LIMIT $3`,
+    [connection.id, afterId, most, types ?? null, ids ?? null],
   );
   return rows;
 }

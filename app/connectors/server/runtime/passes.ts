@@ -22,7 +22,7 @@ import {
   type Refused,
   readConnections,
 } from './connector.ts';
-import { type Ending, type EventRow, endEvents, MAX_ATTEMPTS, takePending } from './events.ts';
+import { addEvents, type Ending, type EventRow, endEvents, MAX_ATTEMPTS, takePending } from './events.ts';
 import { type Hydration, makeRelayHydrator } from './hydration.ts';
 import { alreadyAccepted } from './payouts.ts';
 import { type Recorded, recordEntries } from './posting.ts';
@@ -94,6 +94,7 @@ export async function syncCompany(connector: Connector, companyId: number, trigg
 /** Without a saved mapping nothing is recorded, and everything waits. */
 export async function processPendingEvents(connector: Connector, companyId: number, trigger: string): Promise<Summary> {
   const sum = emptySummary();
+  await noteFacts(connector, companyId);
   const saved = await connector.mapping.getMapping(companyId);
   if (!saved) return sum;
   const author = await authorOfCompany(companyId);
@@ -108,6 +109,20 @@ export async function processPendingEvents(connector: Connector, companyId: numb
   });
   return sum;
 }
+
+/** What services say of themselves counts at once: the choice of accounts may depend on it. */
+async function noteFacts(connector: Connector, companyId: number): Promise<void> {
+  const types = Object.keys(connector.handlers).filter((type) => connector.handlers[type]!.note);
+  if (types.length === 0) return;
+  for (const connection of await readConnections(database, companyId, connector.slug)) {
+    for (const event of await takePending(connection, 0, mostFacts, { types })) {
+      await connector.handlers[event.event_type.trim().toLowerCase()]!.note!(connection, event.payload ?? {});
+      await endEvents(database, [{ event, status: 'processed' }]);
+    }
+  }
+}
+
+const mostFacts = 1000;
 
 async function readCurrency(companyId: number): Promise<string> {
   const { rows } = await database.query<{ base_currency: string | null }>(
@@ -125,6 +140,7 @@ interface Prepared {
   record: any;
   entries: readonly ConnectorEntry[];
   skipped: readonly Refused[];
+  needed: readonly NeededRecord[];
 }
 
 const eventsAtOnce = 100;
@@ -211,12 +227,13 @@ class Pass {
         continue;
       }
       const { prepared } = step;
-      const needed = prepared.handler.needs?.(prepared.record) ?? [];
-      const comesLast = needed.length > 0 || prepared.entries.some((entry) => entry.payout);
-      if (comesLast) await flush();
-      const missing = await this.bringIn(needed);
-      if (missing === null) break;
-      waiting.push({ ...prepared, skipped: [...prepared.skipped, ...missing] });
+      const comesLast = prepared.needed.length > 0 || prepared.entries.some((entry) => entry.payout);
+      if (comesLast) {
+        await flush();
+        await this.bringIn(prepared.needed);
+        if (this.isStopped) break;
+      }
+      waiting.push(prepared);
       if (comesLast) await flush();
     }
     await flush();
@@ -230,7 +247,7 @@ class Pass {
     return events.filter((event) => {
       const key = this.keyOf(event);
       if (latest.get(key ?? event.id) === event) return true;
-      endings.push({ event, status: 'processed', recordKey: key });
+      endings.push({ event, status: 'processed' });
       return false;
     });
   }
@@ -242,8 +259,12 @@ class Pass {
 
   private keyOf(event: EventRow): string | null {
     const handler = this.handlerOf(event);
-    const id = handler && this.connector.externalIdOf(event.payload ?? {}, handler);
+    const id = handler && this.idOf(event.payload ?? {}, handler);
     return id ? `${handler.type} ${id}` : null;
+  }
+
+  private idOf(payload: Fields, handler: Handler): string | null {
+    return payload.needed_record ?? this.connector.externalIdOf(payload, handler);
   }
 
   private async prepare(event: EventRow): Promise<Step> {
@@ -252,7 +273,7 @@ class Pass {
     const handler = this.handlerOf(event);
     if (!handler) return { ending: { event, status: 'processed' } };
     const payload = event.payload ?? {};
-    const id = connector.externalIdOf(payload, handler);
+    const id = this.idOf(payload, handler);
     if (!id)
       return this.skip(event, null, {
         reason: 'no_identifier',
@@ -267,9 +288,10 @@ class Pass {
     if (!read.ok) return this.skip(event, recordKey, read);
     const { record, entries, skipped } = read;
     const hasStock = this.options.answers.track_inventory === true && connector.stockOf?.(record, handler);
-    if (entries.length === 0 && skipped.length === 0 && !hasStock)
+    const needed = handler.needs?.(record) ?? [];
+    if (entries.length + skipped.length + needed.length === 0 && !hasStock)
       return { ending: { event, status: 'processed', recordKey } };
-    return { prepared: { event, handler, recordKey, record, entries, skipped } };
+    return { prepared: { event, handler, recordKey, record, entries, skipped, needed } };
   }
 
   private read(
@@ -298,9 +320,9 @@ class Pass {
 
   /** A notice from before the latest connection is about an earlier one. */
   private async disconnect(event: EventRow): Promise<Ending> {
-    const { id, activated_at: activatedAt, provider_slug } = this.connection;
+    const { activated_at: activatedAt } = this.connection;
     if (event.occurred_at && activatedAt && event.occurred_at < activatedAt) return { event, status: 'processed' };
-    return { event, status: 'processed', message: await applyProviderDisconnect(id, provider_slug) };
+    return { event, status: 'processed', message: await applyProviderDisconnect(this.connection) };
   }
 
   private async handleHydrationFailure(
@@ -314,7 +336,8 @@ class Pass {
       return null;
     }
     if (answer.revoked) {
-      await applyProviderDisconnect(this.connection.id, this.connection.provider_slug);
+      const isConnectedAnew = (await applyProviderDisconnect(this.connection)) === null;
+      if (isConnectedAnew) return null;
       await endEvents(database, [{ event, status: 'failed', message, reason, recordKey }]);
       this.sum.failed += 1;
       return null;
@@ -326,46 +349,45 @@ class Pass {
   }
 
   /**
-   * Fetches and posts what the books lack of the records that another one counts on: notices get lost, and some sales are older
-   * than the connection. Answers what could not be posted, or null when the pass has to end.
+   * Records what the books lack of the records that another one counts on, as if it had been reported: notices get lost, and some
+   * sales are older than the connection.
    */
-  private async bringIn(needed: readonly NeededRecord[]): Promise<Refused[] | null> {
-    const refused: Refused[] = [];
-    const isAskedFor = new Set<string>();
-    const found: { entries: readonly ConnectorEntry[] }[] = [];
-    for (const { eventType, id } of await this.findMissing(needed)) {
-      const handler = this.handlerOf({ event_type: eventType });
-      if (!handler || isAskedFor.has(`${eventType} ${id}`)) continue;
-      isAskedFor.add(`${eventType} ${id}`);
-      const answer = await this.hydrate(this.connection.relay_install_id, handler.object ?? handler.type, id);
-      if (!answer.ok && (answer.retry || answer.revoked)) {
-        this.sum.details.push({ reason: answer.reason, retry_after: answer.retry_after ?? null });
-        this.isStopped = true;
-        return null;
-      }
-      const read = answer.ok ? this.read(handler, answer.object) : { ...answer, message: answer.message ?? '' };
-      if (read.ok) {
-        found.push(read);
-        // A payout may count on an earlier one.
-        const further = await this.bringIn(handler.needs?.(read.record) ?? []);
-        if (further === null) return null;
-        refused.push(...further);
-      } else refused.push(read as Refused);
-    }
-    for (const { entries } of found)
-      for (const { refusal } of (await this.record(entries, false)).values()) if (refusal) refused.push(refusal);
-    return refused;
+  private async bringIn(needed: readonly NeededRecord[]): Promise<void> {
+    const missing = new Map(
+      (await this.findMissing(needed)).map(({ eventType, id }) => {
+        return [
+          `${eventType} ${id}`,
+          { id: `${eventType} ${id}`, event_type: eventType, payload: { needed_record: id } },
+        ];
+      }),
+    );
+    if (missing.size === 0) return;
+    await addEvents(this.connection, [...missing.values()]);
+    const events = await takePending(this.connection, 0, missing.size, { ids: [...missing.keys()] });
+    await this.work(events);
   }
 
   private async findMissing(needed: readonly NeededRecord[]): Promise<readonly NeededRecord[]> {
     if (needed.length === 0) return [];
     const { rows } = await database.query<{ external_type: string; external_id: string }>(
       `SELECT external_type, external_id FROM integration_object_map
-       WHERE connection_id = $1 AND (external_type, external_id) IN (SELECT * FROM unnest($2::text[], $3::text[]))`,
-      [this.connection.id, needed.map((record) => record.external_type), needed.map((record) => record.external_id)],
+       WHERE connection_id = $1 AND (external_type, external_id) IN (SELECT * FROM unnest($2::text[], $3::text[]))
+       UNION ALL
+       SELECT 'payment', name FROM integration_payment_names name JOIN integration_payments payment ON payment.id = payment_id
+       WHERE name.company_id = $4 AND name = ANY ($5) AND is_sold`,
+      [
+        this.connection.id,
+        needed.map((record) => record.external_type),
+        needed.map((record) => record.external_id),
+        this.connection.company_id,
+        needed.flatMap((record) => record.payment ?? []),
+      ],
     );
     const known = new Set(rows.map((link) => `${link.external_type} ${link.external_id}`));
-    return needed.filter((record) => !known.has(`${record.external_type} ${record.external_id}`));
+    return needed.filter(
+      ({ external_type, external_id, payment }) =>
+        !known.has(`${external_type} ${external_id}`) && !known.has(`payment ${payment}`),
+    );
   }
 
   private record(entries: readonly ConnectorEntry[], ignoresDeposits: boolean) {

@@ -1,0 +1,104 @@
+// What the integrations screen reads, once for server and page.
+
+export interface ListedConnection {
+  id: number;
+  /** 'pending' until it is allowed at the provider, 'active', or 'disconnected'. */
+  status: string;
+  display_name: string | null;
+  last_synced_at: string | null;
+  last_error: string | null;
+}
+
+export interface CatalogEntry {
+  slug: string;
+  name: string;
+  category: string;
+  icon: string | null;
+  short_description: string | null;
+  auth_type: string;
+  direction: string;
+  docs_url: string | null;
+  status: string;
+  /** Where it is set up, unless it is connected here. */
+  setup_hint: string | null;
+  connectable: boolean;
+  connections: ListedConnection[];
+}
+
+export interface MappingField {
+  /** Its key; 'method_accounts.stripe' for a member of a nested field. */
+  field: string;
+  label: string;
+  required: boolean;
+  allowed_types: readonly string[];
+  /** A heading for several of them. */
+  group?: string;
+}
+
+export interface MappingQuestion {
+  key: string;
+  type: 'boolean' | 'text';
+  /** Unless it says false, nothing is saved without an answer. */
+  required?: boolean;
+  label: string;
+  help: string;
+}
+
+export interface MappingForm {
+  /** Null until somebody has saved one. */
+  mapping: Record<string, unknown> | null;
+  suggested: Record<string, number | null>;
+  options: Record<string, unknown>;
+  questions: readonly MappingQuestion[];
+  updated_at: string | null;
+  fields: MappingField[];
+  accounts: { id: number; account_number: string | null; account_name: string; account_type: string }[];
+  hint: string | null;
+}
+
+/** A sold line that no product was found for. */
+export interface UnmatchedLine {
+  external_id: string | null;
+  name: string;
+  quantity: number;
+}
+
+export interface SkippedItem {
+  id: number;
+  event_type: string;
+  status: 'skipped' | 'failed';
+  error_message: string | null;
+  occurred_at: string | null;
+  processed_at: string | null;
+  stock_unmatched: UnmatchedLine[] | null;
+  reference: string | null;
+  external_id: string | null;
+}
+
+export interface SyncCounts {
+  posted: number;
+  skipped: number;
+  failed: number;
+}
+
+export interface SyncLogEntry {
+  sync_type: string;
+  sync_direction: string;
+  trigger_source: string;
+  status: string;
+  records_processed: number;
+  records_created: number;
+  records_skipped: number;
+  records_failed: number;
+  error_message: string | null;
+  started_at: string;
+  completed_at: string | null;
+}
+
+/** The accounts in which money of a service waits for its payouts, offered where the mapping has none. */
+export const CLEARING_ACCOUNT_NAMES: Readonly<Record<string, string>> = {
+  shopify: 'Shopify Clearing',
+  square: 'Square Clearing',
+  stripe: 'Stripe Clearing',
+  jobber: 'Jobber Payments Clearing',
+};
