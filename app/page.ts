@@ -15,6 +15,7 @@ import { entry as law } from './law/browser/entry.ts';
 import { entries as ledger } from './ledger/browser/entry.ts';
 import { entry as matching } from './matching/browser/entry.ts';
 import { entry as nonprofit } from './nonprofit/browser/entry.ts';
+import { entry as government } from './nonprofit/browser/government/entry.ts';
 import { entry as parties } from './parties/browser/entry.ts';
 import { entry as paymentRequests } from './payment-requests/browser/entry.ts';
 import { entry as payroll } from './payroll/browser/entry.ts';
@@ -56,6 +57,7 @@ startPage([
   paymentRequests,
   imports,
   nonprofit,
+  government,
   law,
   backup,
   support,

@@ -33,3 +33,6 @@ export const assistantTools = placeFor<{ inHeader: Content; inForm: Content }>()
 
 /** Greets whoever begins with the program. True when it did: then nobody is asked anything else at this start. */
 export const greet = placeFor<() => Promise<boolean>>();
+
+/** What people call the type of a fund, where companies are the funds of governments. */
+export const fundTypeLabel = placeFor<(type: string) => string>();

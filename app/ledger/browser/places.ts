@@ -15,6 +15,9 @@ export const showOtherPayees = placeFor<() => unknown>();
 /** The programs that a non-profit's expenses can be kept for. */
 export const accountPrograms = placeFor<() => Promise<readonly { id: number; name: string }[]>>();
 
+/** Settles what has to be decided before the year with this last day is closed. False when the user would rather wait. */
+export const decideBeforeClosing = placeFor<(yearEnd: string) => Promise<boolean>>();
+
 /** The company's tax codes, for the register. */
 export const registerTaxCodes = placeFor<{
   /** Empty until they are read, as where the company has none. */

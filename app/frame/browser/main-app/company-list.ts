@@ -2,6 +2,7 @@
 
 import { draw, html, nothing, type TemplateResult } from '../draw.ts';
 import { formatDateDisplay } from '../local-dates.ts';
+import { fundTypeLabel } from '../places.ts';
 import { state } from '../state.ts';
 import { selectCompany } from './company-switch.ts';
 import { deactivatedRows, type KnownCompany, reactivateCompany } from './deactivated-companies.ts';
@@ -111,7 +112,9 @@ function fundBadge({
   reporting_standard: standard,
   fund_type: fund,
 }: Pick<CompanyEntry, 'reporting_standard' | 'fund_type'>) {
-  return standard === 'gasb' && fund ? html`<span class="badge">${fund}</span>` : nothing;
+  return standard === 'gasb' && fund
+    ? html`<span class="badge">${fundTypeLabel.content?.(fund) ?? fund}</span>`
+    : nothing;
 }
 
 /** Whoever types on a row looks for a name, and Enter takes the first that is found. */

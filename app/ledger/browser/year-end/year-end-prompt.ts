@@ -10,6 +10,7 @@ import { state } from '../../../frame/browser/state.ts';
 import { readStored, writeStored } from '../../../frame/browser/storage.ts';
 import { countOf } from '../../../frame/common/words.ts';
 import type { UnclosedYear } from '../../common/fiscal-years.ts';
+import { decideBeforeClosing } from '../places.ts';
 import { changeYears, closeYear, readUnclosedYears } from './closing.ts';
 
 const modalId = 'yearEndClosePromptModal';
@@ -95,6 +96,7 @@ export async function closeSelectedYearsFromPrompt(): Promise<void> {
   await closeModal(modalId);
   clearYearEndReminder();
   const years = ticked.sort((a, b) => a.year - b.year);
+  for (const { yearEnd } of years) if ((await decideBeforeClosing.content?.(yearEnd)) === false) return;
   const closing = changeYears(years, ({ yearEnd }) => closeYear(yearEnd));
   const failures = await showProgress(`Closing ${years.length} fiscal year(s)...`, closing);
   const closed = years.length - failures.length;

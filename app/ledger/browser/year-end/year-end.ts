@@ -12,6 +12,7 @@ import { request } from '../../../frame/browser/request.ts';
 import { whileShown } from '../../../frame/browser/view.ts';
 import type { UnclosedYear } from '../../common/fiscal-years.ts';
 import { journalChanged, onJournalChanged } from '../journal/journal-changes.ts';
+import { decideBeforeClosing } from '../places.ts';
 import { changeYears, closeYear, readUnclosedYears } from './closing.ts';
 
 interface ClosedYear {
@@ -74,7 +75,7 @@ This will:
 This action can be undone by reopening the year.`,
     confirmText: 'Close the Books',
   });
-  if (!agrees) return;
+  if (!agrees || (await decideBeforeClosing.content?.(yearEnd)) === false) return;
   const closing = closeYear(yearEnd, 'Year-end close executed from Settings');
   const { netIncome } = await showProgress('Closing the books...', closing);
   showNotice(
