@@ -6,7 +6,7 @@ import { moveDocumentGoods, type StockDocument } from '../../inventory/server/co
 import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 import type { ClassAndLocation } from '../../ledger/server/dimensions/tags.ts';
 import { createTransaction } from '../../ledger/server/journal/journal.ts';
-import { deleteTransaction } from '../../ledger/server/journal/journal-delete.ts';
+import { deleteEntriesOf, deleteTransaction } from '../../ledger/server/journal/journal-delete.ts';
 import { editEntry } from '../../ledger/server/journal/journal-edit.ts';
 import type { PostedEntry } from '../../ledger/server/journal/posting.ts';
 import type { DocumentKind, DocumentRow, WrittenDocument } from './document-kind.ts';
@@ -26,12 +26,14 @@ export async function postDocument(
   { row, lines, tags }: WrittenDocument & { tags: ClassAndLocation },
 ): Promise<PostedDocument> {
   const { posting } = kind;
-  if (!posting?.isIssued(row.status)) return { reopenedYears: [], inventory_warning: null };
+  if (!posting?.isIssued(row.status) || row.journal_line_id) return { reopenedYears: [], inventory_warning: null };
   const { companyId, userId } = author;
   // Accounts before stock: whoever creates one may have to wait.
   const entryLines = await posting.journalLines(client, companyId, { row, lines });
   const goods = posting.goodsLines?.({ row, lines }) ?? lines;
-  const moved = await moveDocumentGoods(client, { ...stockDocument(kind, author, row), tags }, posting.goods, goods);
+  const moved = isImported(row)
+    ? nothingMoved
+    : await moveDocumentGoods(client, { ...stockDocument(kind, author, row), tags }, posting.goods, goods);
   const header = {
     transaction_date: row[kind.dateColumn],
     reference_number: row[kind.number.column],
@@ -57,12 +59,28 @@ export async function unpostDocument(
   row: DocumentRow,
 ): Promise<ReopenedYear[]> {
   if (!kind.posting) return [];
+  if (isImported(row)) return unpostImported(client, kind, author, row);
   const moved = await moveDocumentGoods(client, stockDocument(kind, author, row), kind.posting.goods, []);
   if (!row.transaction_id) return moved.reopenedYears;
   await client.query(`UPDATE ${kind.table} SET transaction_id = NULL WHERE id = $1`, [row.id]);
   const owner = { type: kind.type, id: row.id };
   const years = await deleteTransaction(row.transaction_id, author.companyId, { owner, client });
   return joinYears(moved.reopenedYears, years);
+}
+
+/** Its goods had come and gone before the company moved in: what is in stock was counted then. */
+const isImported = (row: DocumentRow): boolean => Boolean(row.import_batch_id);
+const nothingMoved = { reopenedYears: [], warnings: [] };
+
+/** What its goods cost stands in an entry that came with it. */
+async function unpostImported(
+  client: Transaction,
+  { table, type }: DocumentKind,
+  { companyId }: Author,
+  row: DocumentRow,
+): Promise<ReopenedYear[]> {
+  await client.query(`UPDATE ${table} SET transaction_id = NULL WHERE id = $1`, [row.id]);
+  return deleteEntriesOf(client, companyId, { type, id: row.id });
 }
 
 async function postFirst(

@@ -27,6 +27,7 @@ import {
   storeLines,
 } from './document-lines.ts';
 import { type PostedDocument, postDocument, unpostDocument } from './document-posting.ts';
+import { changeLineDocument, lineRefusal } from './line-documents.ts';
 import { takeNumber } from './numbers.ts';
 
 export interface SavedDocument extends PostedDocument {
@@ -85,6 +86,12 @@ export async function changeDocument(
   kind.refuseChange?.(stored, fields);
   const header = await readHeader(client, kind, companyId, fields, stored);
   if (number) header[kind.number.column] = number;
+  if (stored.journal_line_id) {
+    const row = await audited(client, kind, author, stored, 'update', 'updated', () =>
+      changeLineDocument(client, kind, stored, header, fields.items),
+    );
+    return { id, number: row[kind.number.column], row, reopenedYears: [], inventory_warning: null };
+  }
   const lines = await readChangedLines(client, kind, id, fields.items);
   const saved = await audited(client, kind, author, stored, 'update', 'updated', () =>
     write(client, kind, author, { stored, header, lines, fields }),
@@ -207,6 +214,7 @@ export async function deleteDocument(
   author: Author,
   stored: DocumentRow,
 ): Promise<ReopenedYear[]> {
+  if (stored.journal_line_id) throw await lineRefusal(client, kind, stored);
   await kind.release?.(client, author.companyId, stored, author);
   return audited(client, kind, author, stored, 'delete', 'deleted', async () => {
     const reopenedYears = await unpostDocument(client, kind, author, stored);

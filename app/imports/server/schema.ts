@@ -38,6 +38,12 @@ export const schema: SchemaSection[] = [
         identity TEXT NOT NULL, -- a digest of date, type, number, name and total
         lines_digest TEXT NOT NULL
       );
+      ALTER TABLE import_source_transactions
+        ADD COLUMN IF NOT EXISTS due_date DATE, -- of an invoice or a bill, where the file has one
+        ADD COLUMN IF NOT EXISTS cost_transaction_id INTEGER REFERENCES transactions ON DELETE SET NULL, -- what sold goods cost
+        ADD COLUMN IF NOT EXISTS is_applied BOOLEAN NOT NULL DEFAULT FALSE; -- it has paid bills once; people may have undone that
+      CREATE INDEX IF NOT EXISTS import_source_transactions_by_cost_entry
+        ON import_source_transactions (cost_transaction_id) WHERE cost_transaction_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS import_source_transactions_by_identity
         ON import_source_transactions (company_id, identity);
       CREATE INDEX IF NOT EXISTS import_source_transactions_by_batch ON import_source_transactions (batch_id);
@@ -55,14 +61,14 @@ export const schema: SchemaSection[] = [
 
       -- What was read of an uploaded file, until somebody imports it or a day has passed.
       CREATE TABLE IF NOT EXISTS import_files (
-        id UUID PRIMARY KEY DEFAULT gen_random_uuid(),
+        id SERIAL PRIMARY KEY,
         company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
         filename TEXT NOT NULL,
         platform TEXT,
-        summary JSONB NOT NULL,
         transactions BYTEA NOT NULL, -- packed, one line of JSON for each
         created_at TIMESTAMPTZ NOT NULL DEFAULT now()
       );
       CREATE INDEX IF NOT EXISTS import_files_by_company ON import_files (company_id);`,
+    tables: { import_files: 'not transferable' },
   },
 ];

@@ -6,14 +6,19 @@ type AsOf = 'NULL' | `$${number}::date`;
 
 const payables = "(SELECT id FROM accounts WHERE company_id = $1 AND system_account_type = 'accounts_payable')";
 
+/** A journal entry may owe a vendor something, for which a bill stands, and pay another bill at once. */
+const isOfNoBillSql = 'NOT EXISTS (SELECT FROM bills WHERE journal_line_id = line.id)';
+
 /** What entries took off the payable. A line without a party belongs to its entry's vendor. */
 const paidLines = (ofLine = '', ofEntry = '') => `
   SELECT transaction_id, line.entity_id AS vendor_id, debit - credit AS amount
-  FROM transaction_entries line WHERE account_id IN ${payables} AND line.entity_type = 'vendor' ${ofLine}
+  FROM transaction_entries line
+  WHERE account_id IN ${payables} AND line.entity_type = 'vendor' ${ofLine} AND ${isOfNoBillSql}
   UNION ALL
   SELECT transaction_id, entry.entity_id, debit - credit
   FROM transactions entry JOIN transaction_entries line ON line.transaction_id = entry.id
-  WHERE account_id IN ${payables} AND line.entity_type IS NULL AND entry.entity_type = 'vendor' ${ofEntry}`;
+  WHERE account_id IN ${payables} AND line.entity_type IS NULL AND entry.entity_type = 'vendor' ${ofEntry}
+    AND ${isOfNoBillSql}`;
 
 /** What bills got of entries, in US dollars. Money for a bill of a later day was still unapplied. */
 const usedAmounts = (asOf: AsOf = 'NULL') => `
@@ -39,7 +44,10 @@ const unappliedSql = (lines: string, used: string, asOf: AsOf = 'NULL') => `
     OFFSET 0
   ) waiting
   JOIN transactions entry ON entry.id = waiting.transaction_id
-  WHERE NOT entry.is_voided AND COALESCE(entry.transaction_type, '') NOT IN ('Bill', 'Vendor Credit', 'Vendor Refund')
+  WHERE NOT entry.is_voided
+    -- Vendor credits of this system are used up by entries of their own; an imported one is money that waits.
+    AND (entry.import_batch_id IS NOT NULL
+      OR COALESCE(entry.transaction_type, '') NOT IN ('Bill', 'Vendor Credit', 'Vendor Refund'))
     AND NOT EXISTS (SELECT FROM vendor_credit_applications WHERE transaction_id = entry.id)
     -- A transfer that came back has paid the vendor nothing.
     AND NOT EXISTS (

@@ -15,7 +15,7 @@ import { maskTaxNumber, taxNumberColumns } from './tax-numbers.ts';
 
 /**
  * By vendor, over the company as $1: what the payable account says, which is the open bills less payments that pay no bill
- * yet. Imported bills and payments may have no journal entry, and count by themselves.
+ * yet. Imported bills and payments may have no journal entry, and count by themselves; others stand for a line of one.
  */
 const owedSql = `
   WITH payable AS MATERIALIZED (
@@ -33,10 +33,10 @@ const owedSql = `
     WHERE payable.entity_type IS NULL AND entry.entity_type = 'vendor'
     UNION ALL
     SELECT vendor_id, total_amount - amount_paid FROM bills
-    WHERE company_id = $1 AND transaction_id IS NULL AND lower(status) NOT IN ('paid', 'void', 'voided', 'cancelled')
+    WHERE company_id = $1 AND transaction_id IS NULL AND journal_line_id IS NULL AND lower(status) NOT IN ('paid', 'void', 'voided', 'cancelled')
     UNION ALL
     SELECT vendor_id, payment.amount FROM bills bill JOIN bill_payments payment ON payment.bill_id = bill.id
-    WHERE bill.company_id = $1 AND bill.transaction_id IS NULL AND payment.transaction_id IS NOT NULL
+    WHERE bill.company_id = $1 AND bill.transaction_id IS NULL AND bill.journal_line_id IS NULL AND payment.transaction_id IS NOT NULL
     UNION ALL
     SELECT vendor_id, -payment.amount FROM bill_payments payment JOIN bills bill ON bill.id = payment.bill_id
     WHERE payment.company_id = $1 AND payment.transaction_id IS NULL AND bill.transaction_id IS NOT NULL

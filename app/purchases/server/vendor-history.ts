@@ -6,6 +6,7 @@ import { readPaging } from '../../frame/server/paging.ts';
 import { type CompanyCall, pathId, type Route } from '../../frame/server/routes.ts';
 import type { DueBill, VendorBalance } from '../../parties/common/party-account.ts';
 import { vendorKind } from '../../parties/common/party-kinds.ts';
+import { isLineOfNoDocumentSql } from '../../parties/server/line-documents.ts';
 import { findParty } from '../../parties/server/parties.ts';
 import { type HistorySources, readPartyHistory } from '../../parties/server/party-history.ts';
 import { billBalanceSql, isOwedBillSql } from '../../parties/server/vendors.ts';
@@ -73,6 +74,7 @@ const journalEntries = `
         WHERE transaction_id = transactions.id AND system_account_type = 'accounts_payable'
           AND ((line.entity_id = $2 AND line.entity_type = 'vendor')
             OR (line.entity_id IS NULL AND transactions.entity_id = $2 AND transactions.entity_type = 'vendor'))
+          AND ${isLineOfNoDocumentSql()}
       ) payable
       CROSS JOIN LATERAL (
         SELECT COALESCE(sum(COALESCE(base_amount, amount)), 0) AS amount

@@ -5,6 +5,7 @@ import { type Runner, readSnapshot } from '../../frame/server/database.ts';
 import type { CustomerBalance, DueInvoice } from '../../parties/common/party-account.ts';
 import { customerKind } from '../../parties/common/party-kinds.ts';
 import { invoiceBalanceSql, invoiceDollarsSql } from '../../parties/server/customers.ts';
+import { isLineOfNoDocumentSql } from '../../parties/server/line-documents.ts';
 import { findParty } from '../../parties/server/parties.ts';
 import type { HistorySources } from '../../parties/server/party-history.ts';
 
@@ -49,6 +50,7 @@ const otherEntries = `
       FROM transaction_entries line JOIN accounts account ON account.id = line.account_id
       WHERE transaction_id = transactions.id AND account_type = 'Accounts Receivable'
         AND (line.entity_id IS NULL OR (line.entity_id = $2 AND line.entity_type = 'customer'))
+        AND ${isLineOfNoDocumentSql()}
     ) receivable
     WHERE id = named.id AND company_id = $1 AND NOT is_voided
       AND COALESCE(owner_type, '') NOT IN ('invoice', 'payment', 'credit')

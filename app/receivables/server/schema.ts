@@ -149,6 +149,17 @@ export const schema: SchemaSection[] = [
         WHERE NOT EXISTS (SELECT FROM customer_payment_applications WHERE invoice_id = older.invoice_id);`,
   },
   {
+    name: 'payments from elsewhere',
+    run: `
+      -- A payment that stands for one line of an entry, which it has not posted, such as a credit within a journal entry.
+      ALTER TABLE customer_payments
+        ADD COLUMN IF NOT EXISTS journal_line_id INTEGER REFERENCES transaction_entries;
+      CREATE UNIQUE INDEX IF NOT EXISTS customer_payments_by_journal_line ON customer_payments (journal_line_id)
+        WHERE journal_line_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS customer_payments_by_import ON customer_payments (import_batch_id)
+        WHERE import_batch_id IS NOT NULL;`,
+  },
+  {
     name: 'bank accounts of customers',
     run: `
       CREATE TABLE IF NOT EXISTS customer_bank_accounts (

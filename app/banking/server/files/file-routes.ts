@@ -2,14 +2,20 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
-import { actorOf } from '../../../frame/server/audit.ts';
+import { actorOf, authorOf } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, pathId, type Route, readId, type UploadCall } from '../../../frame/server/routes.ts';
 import type { FileRules, UploadedFile } from '../../../frame/server/uploads.ts';
 import { runInWorker } from '../../../frame/server/workers.ts';
 import type { PdfResult, ReadStatementFile } from '../../common/files/statements.ts';
-import { listBankImports, rollBackBankImport, rollbackAnswer, rollbackRefusal } from './import-history.ts';
+import {
+  listBankImports,
+  rollBackBankImport,
+  rollBackOtherImport,
+  rollbackAnswer,
+  rollbackRefusal,
+} from './import-history.ts';
 import { importBankLines } from './import-lines.ts';
 import { deleteImportSession, loadImportSession, saveImportSession } from './import-session.ts';
 import { findKnownLines } from './known-lines.ts';
@@ -99,6 +105,11 @@ export const fileRoutes: Route[] = [
     handle: async (call) => {
       try {
         const batchId = pathId(call, 'This import is no longer there', 'batchId');
+        const counts = await rollBackOtherImport(authorOf(call), batchId);
+        if (counts) {
+          const results = Object.entries(counts).map(([kind, deleted]) => [kind, { deleted }]);
+          return { success: true, results: Object.fromEntries(results) };
+        }
         return rollbackAnswer(await rollBackBankImport(call.companyId, actorOf(call), batchId));
       } catch (error) {
         throw rollbackRefusal(error);

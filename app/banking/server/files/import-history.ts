@@ -1,5 +1,5 @@
 // Statements that were imported, and taking one back as a whole.
-import { type Actor, auditChange } from '../../../frame/server/audit.ts';
+import { type Actor, type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
@@ -26,6 +26,31 @@ export async function listBankImports(companyId: number): Promise<BankImport[]> 
     [companyId],
   );
   return rows;
+}
+
+/** What the page of older imports reads of an import that was taken back. */
+export interface RolledBackCounts {
+  accounts: number;
+  customers: number;
+  vendors: number;
+  transactions: number;
+}
+
+type Migrations = (author: Author, batchId: number) => Promise<RolledBackCounts>;
+let rollBackMigration: Migrations | null = null;
+
+/** For the `connect` of the area that moves companies in: its imports are batches too, and are taken back by the same request. */
+export function rollBackMigrationsBy(rollBack: Migrations): void {
+  rollBackMigration = rollBack;
+}
+
+/** Null when the batch is a bank statement. */
+export async function rollBackOtherImport(author: Author, batchId: number): Promise<RolledBackCounts | null> {
+  const { rowCount } = await database.query(
+    'SELECT FROM qb_import_batches WHERE id = $1 AND company_id = $2 AND import_phase IS NOT NULL',
+    [batchId, author.companyId],
+  );
+  return rowCount > 0 && rollBackMigration ? rollBackMigration(author, batchId) : null;
 }
 
 export interface RolledBackImport {

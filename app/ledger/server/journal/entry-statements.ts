@@ -48,6 +48,7 @@ export const givenSql = `
       position integer, company_id integer, created_by integer, transaction_date date, description text,
       reference_number text, transaction_type text, total_amount numeric, entity_type text, entity_id integer,
       class_id integer, location_id integer, print_later boolean, payee_address text, owner_type text, owner_id integer,
+      import_batch_id integer,
       request_key text, content_digest text
     )
   ), given_line AS MATERIALIZED (
@@ -62,11 +63,11 @@ export const insertSql = `
   entry AS (
     INSERT INTO transactions (
       id, company_id, created_by, transaction_date, description, reference_number, transaction_type, total_amount,
-      entity_type, entity_id, class_id, location_id, print_later, payee_address, owner_type, owner_id
+      entity_type, entity_id, class_id, location_id, print_later, payee_address, owner_type, owner_id, import_batch_id
     )
     SELECT
       id, company_id, created_by, transaction_date, description, reference_number, transaction_type, total_amount,
-      entity_type, entity_id, class_id, location_id, print_later, payee_address, owner_type, owner_id
+      entity_type, entity_id, class_id, location_id, print_later, payee_address, owner_type, owner_id, import_batch_id
     FROM header
   ), line AS (
     INSERT INTO transaction_entries (

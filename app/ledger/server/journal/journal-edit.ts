@@ -8,6 +8,7 @@ import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { type IncomeChange, openDays, readIncome, reopenYears } from '../year-end/closings.ts';
 import { noteBalanceChange } from './balances.ts';
 import { type ClosedAccount, foreignMoneyRefusal, inactiveRefusal } from './closed-accounts.ts';
+import { tellBeforeEntryChanges } from './entries-that-change.ts';
 import {
   type BalancedLine,
   balanceLines,
@@ -37,8 +38,10 @@ export async function editEntry(
   const isClosed = await openDays(client, companyId, days, 'edit');
   const incomeBefore = isClosed ? await readIncome(client, [entry.id]) : [];
   const changed = { ...entry, ...header };
+  const follow = await tellBeforeEntryChanges(client, entry);
   await updateHeader(client, changed, debitTotal(balanced));
   await replaceLines(client, changed, balanced);
+  await follow();
   if (!isClosed) return [];
   const moved = differenceOf(incomeBefore, await readIncome(client, [entry.id]));
   return reopenYears(client, companyId, moved, [entry.id]);

@@ -103,6 +103,9 @@ test('of many entries a bad one is refused alone', async () => {
     { header, lines: stranger.move('Checking', 'Sales', 20) },
     { header, lines: [...move('Checking', 'Sales', 30), { account_id: 1, debit: 1 }] },
     { header: { transaction_date: 'soon' }, lines: move('Checking', 'Sales', 40) },
+    { header: { ...header, reference_number: 'x'.repeat(101) }, lines: move('Checking', 'Sales', 1) },
+    { header: { ...header, description: 'half a \ud83d' }, lines: move('Checking', 'Sales', 1) },
+    { header, lines: move('Checking', 'Sales', 1).map((line) => ({ ...line, memo: 'nothing\0' })) },
     { header, lines: move('Checking', 'Sales', 50) },
   ];
   const results = await transaction((client) =>
@@ -113,7 +116,7 @@ test('of many entries a bad one is refused alone', async () => {
   );
   assert.deepEqual(
     results.map((result) => result instanceof Refusal),
-    [false, true, true, true, false],
+    [false, true, true, true, true, true, true, false],
   );
   assert.deepEqual(await balances(), { Checking: 60, Sales: 60 });
   assert.deepEqual(await stranger.balances(), {});

@@ -80,7 +80,7 @@ async function postBatch(client: Transaction, postings: readonly Posting[]): Pro
       pay.map(({ written }) => written!.id),
     );
   client.afterCommit(() => {
-    for (const attempt of posted) announceEntry(attempt.written!.id, attempt);
+    for (const attempt of posted) if (!attempt.posting.isHistory) announceEntry(attempt.written!.id, attempt);
   });
   return attempts.map((attempt) => attempt.outcome!);
 }
@@ -97,7 +97,22 @@ function startAttempt(posting: Posting): Attempt {
 /** Refuses what is wrong with an entry in itself, whatever the books say. */
 export function checkPosting(posting: Posting): BalancedEntry {
   if (!isCalendarDate(posting.header.transaction_date)) throw badRequest('A valid transaction date is required');
+  refuseUnstorable(posting);
   return { posting, lines: balanceLines(posting.lines, posting.completesCents) };
+}
+
+/** Refused by the database, one text would take all entries along that are written with it. */
+function refuseUnstorable({ header, lines }: Posting): void {
+  for (const [name, text] of [
+    ['reference number', header.reference_number],
+    ['transaction type', header.transaction_type],
+  ] as const)
+    if (text && [...text].length > 100) throw badRequest(`The ${name} has more than 100 characters`);
+  const texts = [header.description, header.reference_number, header.transaction_type, header.payee_address];
+  for (const line of lines) texts.push(line.memo, line.entity_name);
+  // Half a surrogate pair is no letter in UTF-8.
+  if (texts.some((text) => typeof text === 'string' && (text.includes('\0') || !text.isWellFormed())))
+    throw badRequest('A text has characters that cannot be stored');
 }
 
 /** Writes the entries, then takes out again what the companies' books don't allow. */

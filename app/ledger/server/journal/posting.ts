@@ -18,6 +18,8 @@ export interface EntryHeader {
   print_later?: boolean;
   /** Where a check is sent. */
   payee_address?: string | null;
+  /** The import that brings the entry, and with which it can be taken back. */
+  import_batch_id?: number | null;
   /** Only for the area that posts for a document of its own: nobody else can change the entry then. */
   owner?: EntryOwner;
 }
@@ -36,6 +38,8 @@ export interface Posting {
   lines: readonly EntryLine[];
   /** For entries that follow from stored ones, such as a reversal: their accounts may have been put aside since. */
   takesInactiveAccounts?: boolean;
+  /** Tells of what happened long ago elsewhere: other programs don't hear of it. */
+  isHistory?: boolean;
   /**
    * For repairs alone: by so many cents the debits exceed the credits, since the entry completes one in a locked period
    * that is out by as much the other way.

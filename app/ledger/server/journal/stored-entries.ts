@@ -22,6 +22,7 @@ export interface StoredEntry {
   payee_address: string | null;
   is_voided: boolean;
   void_transaction_id: number | null;
+  import_batch_id: number | null;
   updated_at: Date | null;
 }
 

@@ -367,11 +367,15 @@ function hasMoved(stored: PaymentRow, money: PaymentMoney, customerId: number | 
 
 /** Money that a gateway took, that came from trust or that lies at the bank stays as it came. */
 function refuseIfFixed(payment: PaymentRow, trustPostingId: number | null = null): void {
-  const { payment_number: number, gateway_provider, bank_deposit_id } = payment;
+  const { payment_number: number, gateway_provider, bank_deposit_id, journal_line_id } = payment;
   if (trustPostingId === null || trustPostingId !== payment.trust_posting_id) refuseIfFromTrust(payment);
   if (gateway_provider)
     throw badRequest(
       `Payment ${number} was taken by ${gateway_provider === 'paypal' ? 'PayPal' : 'Stripe'}. Refund it instead: only its memo and what it pays can change.`,
+    );
+  if (journal_line_id)
+    throw badRequest(
+      `Payment ${number} stands for a line of an imported journal entry. Change that entry instead: here only its memo and what it pays can change.`,
     );
   if (bank_deposit_id)
     throw badRequest(

@@ -36,6 +36,8 @@ export interface PaymentRow {
   gateway_fee: string;
   fee_account_id: number | null;
   transaction_id: number | null;
+  /** The line of somebody else's entry for which an imported payment stands. */
+  journal_line_id: number | null;
   /** Set when a customer's own money, held in trust, has paid: the posting takes the payment back, nobody else. */
   trust_posting_id: number | null;
   voided_at: Date | null;

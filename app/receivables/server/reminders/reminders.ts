@@ -142,6 +142,8 @@ async function findDueReminders(today: string): Promise<DueReminder[]> {
        WHERE company.reminder_settings->>'enabled' = 'true' AND own->>'enabled' IS DISTINCT FROM 'false'
          AND customer.email <> '' AND invoice.total_amount > invoice.amount_paid AND ${isOwedSql('invoice')}
          AND invoice.due_date >= COALESCE(company.reminders_since, '-infinity') AND NOT ${keepsPlanSql}
+         -- Who was late when the company moved in has been reminded elsewhere.
+         AND (invoice.import_batch_id IS NULL OR invoice.due_date >= invoice.created_at::date)
          -- Whoever has just got the invoice needs no reminder of it.
          AND step.day > invoice.invoice_date AND step.day > $2::date AND step.day <= $1::date
        ORDER BY invoice.id, step.day DESC

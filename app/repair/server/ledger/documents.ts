@@ -62,12 +62,13 @@ export interface UnpostedInvoice {
 
 /**
  * Issued invoices that never reached the journal. One without an entry of its own counts as posted when the journal has
- * an invoice of its number that belongs to no other: imports bring the two without tying them together.
+ * an invoice of its number that belongs to no other: imports bring the two without tying them together. Some stand for a
+ * line of an entry that isn't theirs.
  */
 export async function findUnpostedInvoices(companyId: number): Promise<UnpostedInvoice[]> {
   const { rows } = await database.query<UnpostedInvoice>(
     `SELECT id, invoice_number, invoice_date, total_amount, status FROM invoices invoice
-     WHERE company_id = $1 AND transaction_id IS NULL AND lower(status) <> ALL ($2) AND NOT EXISTS (
+     WHERE company_id = $1 AND transaction_id IS NULL AND journal_line_id IS NULL AND lower(status) <> ALL ($2) AND NOT EXISTS (
        SELECT FROM transactions entry
        WHERE entry.company_id = $1 AND reference_number = invoice_number AND lower(transaction_type) = 'invoice'
          AND NOT EXISTS (SELECT FROM invoices other WHERE other.transaction_id = entry.id)

@@ -4,6 +4,7 @@ import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
 import { parseReportBillFilters, parseReportInvoiceFilters } from '../../../ledger/server/dimensions/report-filters.ts';
 import { invoiceBalanceSql, invoiceDollarsSql } from '../../../parties/server/customers.ts';
+import { isLineOfNoDocumentSql } from '../../../parties/server/line-documents.ts';
 import { unappliedVendorPaymentsAllSql } from '../../../parties/server/unapplied-payments.ts';
 import { billBalanceSql } from '../../../parties/server/vendors.ts';
 import { isPayableSql } from '../../../purchases/server/bills/bill-kind.ts';
@@ -331,7 +332,10 @@ async function readPlainEntries(
            WHEN entry.entity_type THEN CASE WHEN line.entity_type IS NULL THEN entry.entity_id END END AS id
        ) of_party
        WHERE account.company_id = $1 AND account_type = $2 AND line.transaction_date <= $3
-         AND owner_type IS NULL AND is_voided IS NOT TRUE ${ofNoDocumentSql}
+         AND is_voided IS NOT TRUE
+         -- An imported journal entry may pay a bill and hold other things besides.
+         AND (owner_type IS NULL ${ofNoDocumentSql} OR owner_type = 'bill payment' AND entry.import_batch_id IS NOT NULL)
+         AND ${isLineOfNoDocumentSql()}
        GROUP BY entry.id, of_party.id
      ) entry
      LEFT JOIN customers ON customers.id = "partyId" AND NOT $5

@@ -60,6 +60,30 @@ export async function moveAmountsPaid(
   return rows;
 }
 
+/** For money of the past that an import brings, each with its own day: nobody hears of it. */
+export async function settlePaidHistory(
+  client: Transaction,
+  companyId: number,
+  moves: readonly (PaidMove & { paid_on: string })[],
+): Promise<void> {
+  await client.query(
+    `UPDATE invoices SET amount_paid = amount_paid + paid.amount, status = ${statusSql('amount_paid + paid.amount')},
+       last_payment_date = GREATEST(last_payment_date, paid.day), updated_at = now()
+     FROM (
+       SELECT invoice_id, sum(amount) AS amount, max(day) AS day
+       FROM unnest($2::integer[], $3::numeric[], $4::date[]) AS move (invoice_id, amount, day) GROUP BY invoice_id
+     ) paid
+     WHERE invoices.id = paid.invoice_id AND company_id = $1`,
+    [
+      companyId,
+      moves.map((move) => move.invoice_id),
+      moves.map((move) => centsToDecimal(move.cents)),
+      moves.map((move) => move.paid_on),
+    ],
+  );
+  await invalidateReportCache(companyId, client);
+}
+
 /** Brings the status in line after an invoice with payments was finalized or has got another total, in place. */
 export async function settleStatus(client: Transaction, companyId: number, invoice: DocumentRow): Promise<void> {
   const { rows } = await client.query<{ status: string }>(
@@ -74,7 +98,7 @@ export async function settleStatus(client: Transaction, companyId: number, invoi
 /** Invoices that are in nobody's books keep their status, whatever is paid on them. */
 const statusSql = (paid: string): string => `CASE
   WHEN lower(status) IN ('draft', 'void', 'voided', 'cancelled') THEN status
-  WHEN ${paid} > 0 AND total_amount - ${paid} <= 0.005 THEN 'paid'
+  WHEN ${paid} > 0 AND total_amount - (${paid}) <= 0.005 THEN 'paid'
   WHEN ${paid} > 0 THEN 'partial'
   WHEN status IN ('paid', 'partial') THEN 'sent'
   ELSE status

@@ -1,0 +1,152 @@
+// Reads the reports that tell what a company had on one day: a trial balance with its two columns, and a balance sheet, whose
+// sections tell the types of the accounts.
+import { centsToNumber } from '../../frame/common/money.ts';
+import { type DecimalSign, findDecimalSign, parseWrittenAmount } from '../../frame/common/written-amounts.ts';
+import type { OpeningBalance } from './migration-answers.ts';
+
+export interface ReadBalance extends OpeningBalance {
+  /** What a section of the report says; it comes back with the record. */
+  accountType?: string;
+}
+
+export class UnreadableReport extends Error {}
+
+type Rows = readonly (readonly string[])[];
+
+/** Titles and a date stand above the columns. */
+const mostRowsAbove = 25;
+
+export function readTrialBalance(rows: Rows): ReadBalance[] {
+  const find = (cells: readonly string[], word: RegExp) => cells.findIndex((cell) => word.test(cell.trim()));
+  const top = rows
+    .slice(0, mostRowsAbove)
+    .findIndex((cells) => find(cells, /^debit/i) >= 0 && find(cells, /^credit/i) >= 0);
+  if (top < 0)
+    throw new UnreadableReport(
+      'This file has no columns "Debit" and "Credit". Export the trial balance as it is shown.',
+    );
+  const headings = rows[top]!;
+  const [debit, credit] = [find(headings, /^debit/i), find(headings, /^credit/i)];
+  const number = find(headings, /^account (number|no\.?|code|#)$/i);
+  const named = find(headings, /^(account|account name|full name|name)$/i);
+  const body = rows.slice(top + 1);
+  // The column of names often has no heading.
+  const name =
+    named >= 0
+      ? named
+      : headings.findIndex(
+          (_, place) => place < debit && place !== number && body.some((cells) => cells[place]?.trim()),
+        );
+  const sign = findDecimalSign(body.flatMap((cells) => [cells[debit] ?? '', cells[credit] ?? '']));
+  return body.flatMap((cells) => {
+    const accountName = (cells[name] ?? '').trim();
+    const amounts = [cells[debit] ?? '', cells[credit] ?? ''].map((amount) => amount.trim());
+    if (accountName === '' || /^total\b/i.test(accountName) || amounts.every((amount) => amount === '')) return [];
+    const [debitCents, creditCents] = amounts.map((amount) => readCents(amount, sign, accountName)) as [number, number];
+    return [balanceOf(accountName, (cells[number] ?? '').trim(), debitCents - creditCents, debitCents, creditCents)];
+  });
+}
+
+function readCents(text: string, sign: DecimalSign, name: string): number {
+  const cents = text === '' ? 0 : parseWrittenAmount(text, sign);
+  if (cents === null) throw new UnreadableReport(`The amount "${text}" of ${name} can't be read`);
+  return cents;
+}
+
+function balanceOf(
+  accountName: string,
+  accountNumber: string,
+  cents: number,
+  debit = Math.max(cents, 0),
+  credit = Math.max(-cents, 0),
+): ReadBalance {
+  return {
+    accountNumber: accountNumber || null,
+    accountName,
+    ...{ debit: centsToNumber(debit), credit: centsToNumber(credit), balance: centsToNumber(cents) },
+  };
+}
+
+export interface ReadBalanceSheet {
+  records: ReadBalance[];
+  /** Accounts that head others. */
+  parentAccounts: { name: string; accountType: string }[];
+}
+
+const sections: readonly string[] = [
+  ...['assets', 'current assets', 'checking/savings', 'bank accounts', 'accounts receivable', 'other current assets'],
+  ...[
+    'fixed assets',
+    'other assets',
+    'liabilities & equity',
+    'liabilities and equity',
+    'liabilities',
+    'current liabilities',
+  ],
+  ...[
+    'accounts payable',
+    'credit cards',
+    'other current liabilities',
+    'long term liabilities',
+    'long-term liabilities',
+    'equity',
+  ],
+];
+
+/** The first rule that applies to the open sections, which are in lower case. */
+export function getAccountTypeFromSections(open: readonly string[]): string {
+  const has = (section: string) => open.some((name) => name.toLowerCase().replaceAll('-', ' ') === section);
+  const rules: [boolean, string][] = [
+    [has('checking/savings') || has('bank accounts'), 'Bank'],
+    [has('accounts receivable') && has('assets'), 'Accounts Receivable'],
+    [has('other current assets'), 'Other Current Asset'],
+    [has('fixed assets'), 'Fixed Asset'],
+    [has('other assets'), 'Other Asset'],
+    [has('accounts payable'), 'Accounts Payable'],
+    [has('other current liabilities'), 'Other Current Liability'],
+    [has('long term liabilities'), 'Long-Term Liability'],
+    [has('equity'), 'Equity'],
+    [has('current assets'), 'Other Current Asset'],
+    [has('current liabilities'), 'Other Current Liability'],
+    [has('assets'), 'Other Asset'],
+    [has('liabilities'), 'Other Current Liability'],
+  ];
+  return rules.find(([applies]) => applies)?.[1] ?? 'Other Asset';
+}
+
+const creditTypes = ['Accounts Payable', 'Other Current Liability', 'Long-Term Liability', 'Equity'];
+
+export function readBalanceSheet(rows: Rows): ReadBalanceSheet {
+  const lines = rows.flatMap((cells) => {
+    const filled = cells.map((cell) => cell.trim()).filter((cell) => cell !== '');
+    const [label, ...rest] = filled;
+    return label === undefined ? [] : [{ label, amount: rest.at(-1) ?? '' }];
+  });
+  const start = lines.findIndex(({ label }) => /^assets$/i.test(label));
+  if (start < 0) throw new UnreadableReport('This file is no balance sheet: no row of it says "Assets".');
+  const sign = findDecimalSign(lines.map(({ amount }) => amount));
+  const open: string[] = [];
+  const sheet: ReadBalanceSheet = { records: [], parentAccounts: [] };
+  for (const { label, amount } of lines.slice(start)) {
+    const [, ended] = /^total(?:\s+for)?\s+(.+)$/i.exec(label) ?? [];
+    if (ended !== undefined) {
+      const place = open.findLastIndex((name) => name.toLowerCase() === ended.toLowerCase());
+      if (place >= 0) open.length = place;
+      continue;
+    }
+    const accountType = getAccountTypeFromSections(open);
+    const parents = open.filter((name) => !sections.includes(name.toLowerCase()));
+    if (amount === '') {
+      if (!sections.includes(label.toLowerCase()))
+        sheet.parentAccounts.push({ name: [...parents, label].join(':'), accountType });
+      open.push(label);
+      continue;
+    }
+    const cents = readCents(amount, sign, label) * (creditTypes.includes(accountType) ? -1 : 1);
+    // What was earned in the year so far is no account of its own there.
+    const isResult = /^net income$/i.test(label) && accountType === 'Equity';
+    const name = isResult ? 'Retained Earnings' : [...parents, label].join(':');
+    sheet.records.push({ ...balanceOf(name, '', cents + 0), accountType });
+  }
+  return sheet;
+}

@@ -1,0 +1,372 @@
+// Reads the transactions of a file from elsewhere: of journals, which have a row for each line, of lists, which name the other
+// side as the split account, and of IIF. Amounts are whole cents, debits above 0. What can't be read is named, never guessed.
+import { isCalendarDate } from '../../frame/common/dates.ts';
+import { centsToDecimal } from '../../frame/common/money.ts';
+import { type DecimalSign, findDecimalSign, parseWrittenAmount } from '../../frame/common/written-amounts.ts';
+import { findDateFormat, parseCSVDate } from '../../frame/common/written-dates.ts';
+import { columnFinder, processExcelValue } from './file-values.ts';
+import type { RawRecord } from './migration-answers.ts';
+
+export interface SourceLine {
+  account: string;
+  number?: string;
+  /** As the source wrote it; empty for nobody. */
+  name: string;
+  memo: string;
+  cents: number;
+}
+
+export interface SourceTransaction {
+  date: string;
+  due?: string;
+  type: string;
+  num: string;
+  name: string;
+  memo: string;
+  lines: SourceLine[];
+}
+
+/** One that can't be posted as it stands in the file. */
+export interface UnreadTransaction {
+  date: string;
+  type: string;
+  num: string;
+  name: string;
+  reason: string;
+  raw: RawRecord[];
+}
+
+export interface ReadTransactions {
+  transactions: SourceTransaction[];
+  unread: UnreadTransaction[];
+}
+
+/** Names and paths of accounts in lower case, by which a file tells on which side it writes debits. */
+export interface SideHints {
+  receivable: readonly string[];
+  payable: readonly string[];
+  bank: readonly string[];
+}
+
+/** The account that stands against a row whose other side the file doesn't name. */
+export const otherSide = 'Other Side';
+
+export function readTransactions(rows: readonly (readonly string[])[], hints: SideHints): ReadTransactions {
+  const isIIF = rows.slice(0, 200).some(([token = '']) => /^!?TRNS$/.test(token.trim()));
+  const read = isIIF ? readIIFRows(rows) : readTableRows(rows, hints);
+  const result: ReadTransactions = { transactions: [], unread: [] };
+  for (const group of [...read].sort((one, other) => one[0]!.place - other[0]!.place)) {
+    const found = transactionsOf(group);
+    if ('reason' in found) result.unread.push(found);
+    else result.transactions.push(...found.transactions);
+  }
+  return result;
+}
+
+/** A row as it stands in the file, with what could be read of it. */
+interface FileRow {
+  place: number;
+  raw: RawRecord;
+  date: string | null;
+  due: string | null;
+  type: string;
+  num: string;
+  /** The file's own number of the transaction, where it has one. */
+  trans: string;
+  name: string;
+  memo: string;
+  account: string;
+  number: string;
+  split: string;
+  cents: number | null;
+  /** It has no date of its own, and goes on with the row above. */
+  continues: boolean;
+}
+
+const headings = {
+  due: ['due date'],
+  accountType: ['account type'],
+  date: ['date', 'transaction date', 'posting date', 'journal date', 'txn date'],
+  trans: ['trans #', 'trans no', 'transaction id', 'journal id', 'journal number', 'journal no'],
+  type: ['type', 'transaction type', 'txn type'],
+  number: ['account number', 'account no', 'account no.', 'account #', 'account code'],
+  split: ['split', 'split account', 'other account'],
+  account: ['account', 'account name', 'distribution account', 'account full name'],
+  num: ['num', 'no', 'no.', 'ref', 'ref no.', 'number', 'doc num', 'reference', 'check number', 'document number'],
+  memo: ['memo/description', 'memo', 'description', 'line description', 'details'],
+  name: ['name', 'customer', 'vendor', 'payee', 'contact', 'source name'],
+  debit: ['debit', 'debits'],
+  credit: ['credit', 'credits'],
+  amount: ['amount', 'net amount', 'total'],
+} as const;
+type Heading = keyof typeof headings;
+
+/** Titles and a period stand above the headings of reports. */
+const mostRowsAbove = 25;
+
+function findColumns(cells: readonly string[]): Map<Heading, number> | null {
+  const find = columnFinder(cells.filter((cell) => cell.trim() !== ''));
+  const columns = new Map<Heading, number>();
+  for (const [heading, names] of Object.entries(headings) as [Heading, readonly string[]][]) {
+    const found = find(names);
+    if (found !== null) columns.set(heading, cells.indexOf(found));
+  }
+  const hasAmount = columns.has('amount') || (columns.has('debit') && columns.has('credit'));
+  return columns.has('date') && hasAmount ? columns : null;
+}
+
+export const unreadableFile =
+  'No transactions were found in this file. It needs a row of headings with a date, an account and an amount, or a debit and a credit.';
+
+export class UnreadableFile extends Error {}
+
+function* readTableRows(rows: readonly (readonly string[])[], hints: SideHints): Generator<FileRow[]> {
+  const top = rows.slice(0, mostRowsAbove).findIndex((cells) => findColumns(cells) !== null);
+  if (top < 0) throw new UnreadableFile(unreadableFile);
+  const columns = findColumns(rows[top]!)!;
+  const hasSides = columns.has('debit') && columns.has('credit');
+  const body = rows.slice(top + 1);
+  const at = (cells: readonly string[], heading: Heading) => (cells[columns.get(heading) ?? -1] ?? '').trim();
+  const readDay = dayReader(body.flatMap((cells) => [at(cells, 'date'), at(cells, 'due')]));
+  const amountHeadings: Heading[] = hasSides ? ['debit', 'credit'] : ['amount'];
+  const sign = findDecimalSign(
+    (function* () {
+      for (const cells of body) for (const heading of amountHeadings) yield at(cells, heading);
+    })(),
+  );
+  const sections: string[] = [];
+  const read: (FileRow | null)[] = body.map((cells, place) => {
+    const [date, amounts] = [at(cells, 'date'), amountHeadings.map((heading) => at(cells, heading))];
+    const hasAmount = amounts.some((amount) => amount !== '');
+    if (!columns.has('account') && !date) followSections(sections, cells);
+    const account = columns.has('account') ? at(cells, 'account') : sections.join(':');
+    // Sums and headings name no account beside their amounts, and end what stands above them.
+    if (!hasAmount || (!date && (!columns.has('account') || account === '' || /^total\b/i.test(account)))) return null;
+    const cents = amounts.map((amount) => centsOf(amount, sign));
+    const [type, num, name, memo, split] = (['type', 'num', 'name', 'memo', 'split'] as const).map((heading) =>
+      at(cells, heading),
+    ) as [string, string, string, string, string];
+    return {
+      place,
+      raw: { date, type, num, name, account, splitAccount: split, amount: writtenAmount(amounts, cents), memo },
+      date: readDay(date),
+      due: readDay(at(cells, 'due')),
+      ...{ type, num, name, memo, account, split },
+      trans: at(cells, 'trans'),
+      number: at(cells, 'number'),
+      cents: cents.includes(null) ? null : hasSides ? cents[0]! - cents[1]! : cents[0]!,
+      continues: date === '',
+    };
+  });
+  const hasTypes = columns.has('type');
+  if (!hasSides && !debitsAreAbove(read, hints, hasTypes)) for (const row of read) if (row?.cents) row.cents *= -1;
+  yield* groupRows(read);
+}
+
+/** Reports by account name it once, above its rows: 'Expenses', 'Rent', then 'Total Rent'. */
+function followSections(sections: string[], cells: readonly string[]): void {
+  const heading = cells.find((cell) => cell.trim() !== '')?.trim();
+  if (heading === undefined) return;
+  const [, ended] = /^total(?:\s+for)?\s+(.+)$/i.exec(heading) ?? [];
+  if (ended === undefined) {
+    if (cells.filter((cell) => cell.trim() !== '').length === 1) sections.push(heading);
+    return;
+  }
+  const place = sections.lastIndexOf(ended);
+  if (place >= 0) sections.length = place;
+}
+
+/** A credit is below 0 where debits and credits have columns of their own. */
+function writtenAmount([first = '', second = '']: readonly string[], cents: readonly (number | null)[]): string {
+  return cents[1] ? `-${second}` : first || second;
+}
+
+/** Null for what is no amount; an empty cell counts as nothing. */
+function centsOf(text: string, sign: DecimalSign): number | null {
+  return text === '' ? 0 : parseWrittenAmount(text, sign);
+}
+
+/** The order of day and month holds for the whole file. */
+function dayReader(dates: readonly string[]): (text: string) => string | null {
+  const yearFirst = /^\d{4}\D/;
+  const format = findDateFormat(dates.filter((date) => date !== '' && !yearFirst.test(date)).slice(0, 20_000));
+  const known = new Map<string, string | null>();
+  const read = (text: string): string | null => {
+    if (/^\d{5}(\.\d+)?$/.test(text)) {
+      const day = processExcelValue(Number(text));
+      return isCalendarDate(day) ? day : null;
+    }
+    const day = text.replace(/[T ,]+\d{1,2}:\d{2}.*$/, '');
+    if (/[a-z]{3}/i.test(day)) {
+      const moment = new Date(`${day} UTC`);
+      return Number.isNaN(moment.getTime()) ? null : moment.toISOString().slice(0, 10);
+    }
+    return parseCSVDate(day, yearFirst.test(day) ? 'YYYY-MM-DD' : format);
+  };
+  return (text) => {
+    if (text === '') return null;
+    let day = known.get(text);
+    if (day === undefined) {
+      day = read(text);
+      known.set(text, day);
+    }
+    return day;
+  };
+}
+
+/**
+ * Files with one column for amounts write debits above 0 or below. An invoice debits the receivable, a bill credits the
+ * payable, a check the bank: most of the file decides.
+ */
+function debitsAreAbove(rows: readonly (FileRow | null)[], hints: SideHints, hasTypes: boolean): boolean {
+  const [receivable, payable, bank] = [new Set(hints.receivable), new Set(hints.payable), new Set(hints.bank)];
+  const isIn = (names: ReadonlySet<string>, account: string) => {
+    const name = account.toLowerCase();
+    return names.has(name) || names.has(name.slice(name.lastIndexOf(':') + 1).trim());
+  };
+  let votes = 0;
+  for (const row of rows) {
+    if (!row?.cents) continue;
+    const type = row.type.toLowerCase();
+    const side = Math.sign(row.cents);
+    if (type === 'invoice' && (isIn(receivable, row.account) || /receivable/i.test(row.account))) votes += side;
+    else if (type === 'bill' && (isIn(payable, row.account) || /payable/i.test(row.account))) votes -= side;
+    else if (/^(check|bill pmt|bill payment|paycheck)/.test(type) && isIn(bank, row.account)) votes -= side;
+  }
+  return votes === 0 ? !hasTypes : votes > 0;
+}
+
+const namesOfTypes: Readonly<Record<string, string>> = {
+  BILLPMT: 'Bill Pmt -Check',
+  'BILL REFUND': 'Bill Credit',
+  'CASH SALE': 'Sales Receipt',
+  CCARD: 'Credit Card Charge',
+};
+
+/** The layout of rows that came without their headings. */
+const usualHeadings = 'TRNS TRNSID TRNSTYPE DATE ACCNT NAME CLASS AMOUNT DOCNUM MEMO'.split(' ');
+
+function* readIIFRows(rows: readonly (readonly string[])[]): Generator<FileRow[]> {
+  const tokens = ['TRNS', 'SPL'] as const;
+  const columns = new Map<string, readonly string[]>(tokens.map((token) => [token, usualHeadings]));
+  const body: { token: string; at: (name: string) => string }[] = [];
+  for (const cells of rows) {
+    const token = (cells[0] ?? '').trim();
+    if (token.startsWith('!'))
+      columns.set(
+        token.slice(1),
+        cells.map((cell) => cell.trim()),
+      );
+    else if (token === 'ENDTRNS' || columns.has(token)) {
+      const names = columns.get(token) ?? [];
+      body.push({ token, at: (name) => (cells[names.indexOf(name)] ?? '').replace(/^"|"$/g, '').trim() });
+    }
+  }
+  const readDay = dayReader(body.map(({ at }) => at('DATE')));
+  const sign = findDecimalSign(body.map(({ at }) => at('AMOUNT')));
+  let group: FileRow[] = [];
+  let placed = 0;
+  for (const { token, at } of body) {
+    if (token !== 'SPL') {
+      if (group.length > 0) yield group;
+      group = [];
+    }
+    if (token === 'ENDTRNS' || (token === 'SPL' && group.length === 0)) continue;
+    const code = at('TRNSTYPE');
+    const type = namesOfTypes[code] ?? code.toLowerCase().replace(/\b[a-z]/g, (letter) => letter.toUpperCase());
+    const [date, num, name, memo, account] = ['DATE', 'DOCNUM', 'NAME', 'MEMO', 'ACCNT'].map(at) as [
+      string,
+      string,
+      string,
+      string,
+      string,
+    ];
+    group.push({
+      place: group.length === 0 ? placed++ : placed,
+      raw: { date, type, num, name, account, splitAccount: '', amount: at('AMOUNT'), memo },
+      date: readDay(date),
+      due: readDay(at('DUEDATE')),
+      ...{ type, num, name, memo, account, number: '', split: '', trans: at('TRNSID') },
+      cents: centsOf(at('AMOUNT'), sign),
+      continues: token === 'SPL',
+    });
+  }
+  if (group.length > 0) yield group;
+}
+
+const isJournal = (type: string): boolean => /^(general )?journal( entry)?$/i.test(type);
+
+/** What neighbours must share to be lines of one transaction. Rows that have nothing but a date share their text as well. */
+const keyOfRow = ({ date, type, num, trans, memo }: FileRow): string =>
+  JSON.stringify([date, type, num, trans, type || num || trans ? '' : memo]);
+
+/**
+ * Rows that belong together follow each other. An entry ends where it balances, but a numbered one may go on, and a journal
+ * entry takes all of its neighbours. What doesn't balance may continue elsewhere in the file, as in reports by account.
+ */
+function* groupRows(rows: readonly (FileRow | null)[]): Generator<FileRow[]> {
+  const loose = new Map<string, FileRow[]>();
+  let group: FileRow[] = [];
+  const settle = function* (): Generator<FileRow[]> {
+    if (group.length > 0 && (balanceOf(group) === 0 || group.some((row) => row.continues))) yield group;
+    else for (const row of group) loose.set(keyOfRow(row), [...(loose.get(keyOfRow(row)) ?? []), row]);
+    group = [];
+  };
+  for (const row of rows) {
+    if (row?.continues && group.length > 0) {
+      group.push(row);
+      continue;
+    }
+    const [first] = group;
+    const isNext =
+      row && first && keyOfRow(first) === keyOfRow(row) && !first.continues && !group.some((each) => each.continues);
+    // After its sum an invoice tells what its goods cost; the next one begins with the receivable again.
+    const goesOn = first?.num && (isJournal(first.type) || row?.account !== first.account);
+    const isOpen = group.length < 2 || balanceOf(group) !== 0 || goesOn;
+    if (!isNext || !isOpen) yield* settle();
+    if (row && !row.continues) group.push(row);
+  }
+  yield* settle();
+  for (const rows of loose.values()) yield* rows.length > 1 && balanceOf(rows) === 0 ? [rows] : splitLoose(rows);
+}
+
+/** Each with its own other side; rows that lack one can only be told together. */
+function splitLoose(rows: readonly FileRow[]): FileRow[][] {
+  const areAlone = rows.every(
+    (row) => (row.split !== '' && row.split !== '-SPLIT-') || !(row.type || row.num || row.trans),
+  );
+  return areAlone ? rows.map((row) => [row]) : [[...rows]];
+}
+
+const balanceOf = (rows: readonly FileRow[]): number => rows.reduce((sum, row) => sum + (row.cents ?? 0), 0);
+
+function transactionsOf(rows: readonly FileRow[]): { transactions: SourceTransaction[] } | UnreadTransaction {
+  const first = rows[0]!;
+  const { type, num } = first;
+  const name = first.name || (rows.find((row) => row.name !== '')?.name ?? '');
+  const fail = (reason: string): UnreadTransaction => ({
+    ...{ date: first.date ?? first.raw.date ?? '', type, num, name, reason },
+    raw: rows.map((row) => row.raw),
+  });
+  if (first.date === null)
+    return fail(first.raw.date ? `The date "${first.raw.date}" can't be read` : 'It has no date');
+  const unread = rows.find((row) => row.cents === null);
+  if (unread) return fail(`The amount "${unread.raw.amount}" can't be read`);
+  const lines = rows.filter((row) => row.cents !== 0).map(lineOf);
+  if (lines.length === 0) return { transactions: [] };
+  const rest = lines.reduce((sum, line) => sum + line.cents, 0);
+  if (rest !== 0) {
+    if (rows.length > 1 || first.continues)
+      return fail(`Debits and credits differ by ${centsToDecimal(Math.abs(rest))}`);
+    const split = first.split === '-SPLIT-' ? '' : first.split;
+    lines.push({ account: split || otherSide, name: first.name, memo: first.memo, cents: -rest });
+  }
+  const nameless = lines.find((line) => line.account === '' && !line.number);
+  if (nameless) return fail('A line names no account');
+  const due = first.due ?? undefined;
+  return { transactions: [{ date: first.date, ...(due && { due }), type, num, name, memo: first.memo, lines }] };
+}
+
+function lineOf({ account, number, name, memo, cents }: FileRow): SourceLine {
+  return { account, ...(number && { number }), name, memo, cents: cents! };
+}

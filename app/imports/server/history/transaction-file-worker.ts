@@ -1,0 +1,74 @@
+// Reads files of transactions, in a process of its own. What it reads is left in a file, packed, since handing over a hundred
+// thousand records would stop everybody.
+import { writeFileSync } from 'node:fs';
+import { gzipSync } from 'node:zlib';
+import Papa from 'papaparse';
+import { readFileRows, readTextFile } from '../../../frame/server/file-rows.ts';
+import { badRequest } from '../../../frame/server/refusal.ts';
+import { detectFileFormat } from '../../common/file-values.ts';
+import { splitIIFRows } from '../../common/iif-format.ts';
+import {
+  readTransactions,
+  type SideHints,
+  type SourceTransaction,
+  UnreadableFile,
+  type UnreadTransaction,
+} from '../../common/transaction-rows.ts';
+import { type Identity, identityOf, recognize } from './known-transactions.ts';
+
+export interface TransactionFile {
+  path: string;
+  filename: string;
+  hints: SideHints;
+  known: readonly Identity[];
+  /** Transactions up to this day are in the opening balances. */
+  migrationDate: string | null;
+  /** Where the transactions are left. */
+  target: string;
+}
+
+export interface FileSummary {
+  count: number;
+  alreadyImported: number;
+  beforeMigration: number;
+  first: SourceTransaction[];
+  unread: UnreadTransaction[];
+}
+
+const shownAtMost = 200;
+
+export async function readTransactionFile(file: TransactionFile): Promise<FileSummary> {
+  const rows = await readRows(file);
+  if (!rows) throw badRequest('Unsupported file type. Upload the .csv, .xlsx, .xls or .iif file that you exported.');
+  const { transactions, unread } = read(rows, file.hints);
+  if (transactions.length + unread.length === 0)
+    throw badRequest('This file holds no transactions. Choose other dates and export it again.');
+  const { migrationDate } = file;
+  const isLater = ({ date }: SourceTransaction) => migrationDate === null || date > migrationDate;
+  const later = transactions.filter(isLater);
+  const alreadyImported = recognize(later.map(identityOf), file.known).filter((each) => each === 'known').length;
+  const lines = [...transactions, ...unread].map((each) => `${JSON.stringify(each)}\n`);
+  writeFileSync(file.target, gzipSync(lines.join(''), { level: 1 }));
+  return {
+    count: transactions.length + unread.length,
+    alreadyImported,
+    beforeMigration: transactions.length - later.length,
+    first: transactions.slice(0, shownAtMost),
+    unread,
+  };
+}
+
+async function readRows({ path, filename }: TransactionFile): Promise<string[][] | null> {
+  const [extension = ''] = /\.[^.]*$/.exec(filename.toLowerCase()) ?? [];
+  if (extension === '.iif') return splitIIFRows(await readTextFile(path));
+  if (extension === '.txt') return Papa.parse<string[]>(await readTextFile(path)).data;
+  return detectFileFormat(extension) === 'csv' && extension !== '.csv' ? null : readFileRows({ path, filename });
+}
+
+function read(rows: readonly (readonly string[])[], hints: SideHints) {
+  try {
+    return readTransactions(rows, hints);
+  } catch (error) {
+    throw error instanceof UnreadableFile ? badRequest(error.message) : error;
+  }
+}
