@@ -1,5 +1,5 @@
 // Matches accounts, customers and vendors of another product with those that the company has.
-import { distance } from 'fastest-levenshtein';
+import { editDistance } from './edit-distance.ts';
 
 type Fields = Readonly<Record<string, any>>;
 
@@ -119,7 +119,7 @@ export class AutoMapper {
   /** 1 for equal texts, 0 for those that share nothing. */
   calculateStringSimilarity(one: string, other: string): number {
     const longest = Math.max(one.length, other.length);
-    return longest === 0 ? 1 : 1 - distance(one, other) / longest;
+    return longest === 0 ? 1 : 1 - editDistance(one, other) / longest;
   }
 
   normalizePhone(phone: unknown): string {
@@ -194,10 +194,9 @@ export class AutoMapper {
       const found = matchOtherwise(other);
       if (found) return { target: other, matchType: found[0], confidence: found[1], action: 'map' };
       if (!isNamed) continue;
-      // Texts of very different lengths can't come close.
-      const [short, long] = [name.length, otherName.length].sort((one, two) => one - two) as [number, number];
-      if (short / long <= bestScore) continue;
-      const score = this.calculateStringSimilarity(name, otherName);
+      // Whatever is no closer than the best so far needn't be worked out to the end.
+      const longest = Math.max(name.length, otherName.length);
+      const score = 1 - editDistance(name, otherName, Math.ceil((1 - bestScore) * longest)) / longest;
       if (score > bestScore) [best, bestScore] = [other, score];
     }
     if (!best) return { target: null, confidence: 0, matchType: 'no_match', action: 'create' };
