@@ -33,7 +33,7 @@ export async function run(): Promise<void> {
 }
 
 /** Past the posting core. The companies have the same accounts, as those of one owner mostly do. */
-async function fillCompany(companyId: number): Promise<void> {
+export async function fillCompany(companyId: number): Promise<void> {
   await query(
     `INSERT INTO accounts (company_id, account_number, account_name, account_type)
      SELECT $1, 10000 + number, 'Account ' || number, CASE WHEN number % 4 = 0 THEN 'Income' ELSE 'Expense' END

@@ -20,6 +20,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   customers: () => import('./customers.ts'),
   frame: () => import('./frame.ts'),
   giving: () => import('./giving.ts'),
+  government: () => import('./government.ts'),
   law: () => import('./law.ts'),
   ledger: () => import('./ledger.ts'),
   ledgerPages: () => import('./ledger-pages.ts'),
