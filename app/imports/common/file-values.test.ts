@@ -1,13 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import {
-  columnFinder,
-  detectFileFormat,
-  parseAmount,
-  parseFlexibleDate,
-  parseIIFTransactionFromCSV,
-  processExcelValue,
-} from './file-values.ts';
+import { columnFinder, detectFileFormat, parseAmount, parseFlexibleDate, processExcelValue } from './file-values.ts';
 
 function checkCases<Given, Result>(read: (given: Given) => Result, cases: readonly (readonly [Given, Result])[]): void {
   for (const [given, expected] of cases) assert.deepEqual(read(given), expected, String(given));
@@ -57,14 +50,4 @@ test('Cells, dates, amounts and file names of lists', () => {
 test('A heading serves the first field that wants it', () => {
   const findColumn = columnFinder(['Date', 'Transaction Date', 'Number']);
   assert.deepEqual([['date'], ['date'], ['num']].map(findColumn), ['Date', 'Transaction Date', null]);
-});
-
-test('Rows of IIF that were saved as CSV are read by the order of their columns', () => {
-  const read = (...values: string[]) => parseIIFTransactionFromCSV({}, ['TRNS', '1', ...values]);
-  const deposit = read('Deposit', '1/5/2024', 'Checking', 'Oakridge Supply', '', '100.00', '7', '');
-  assert.deepEqual([deposit?.date, deposit?.amount, deposit?.docNum], ['2024-01-05', 100, '7']);
-  assert.equal(deposit?.description, 'Deposit - Oakridge Supply');
-  assert.equal(read('', '1/5/2024', '', '', '', '5')?.description, 'Transaction');
-  assert.equal(read('Check', '1/5/2024', 'Checking', '', '', '0.00'), null);
-  assert.equal(read('Check', 'soon', 'Checking', '', '', '5'), null);
 });

@@ -82,34 +82,3 @@ export function parseAmount(value: string | number | null | undefined): number {
   const text = String(value ?? '').replace(/[$€£¥,\s]/g, '');
   return Number.parseFloat(text.replace(/[()]/g, '-')) || 0;
 }
-
-export interface IIFTransactionFromCSV {
-  date: string;
-  description: string;
-  amount: number;
-  account: string;
-  entity: string;
-  type: string;
-  docNum: string;
-  rawData: Record<string, string>;
-}
-
-/** A transaction row of IIF that somebody saved as CSV: its columns are known by their order alone. */
-export function parseIIFTransactionFromCSV(
-  rawData: Record<string, string>,
-  values: readonly (string | undefined)[],
-): IIFTransactionFromCSV | null {
-  const [type, written, account, entity] = [2, 3, 4, 5].map((place) => values[place] ?? '') as [
-    string,
-    string,
-    string,
-    string,
-  ];
-  const [amountText, docNum, memo] = [7, 8, 9].map((place) => values[place] ?? '') as [string, string, string];
-  const date = parseFlexibleDate(written);
-  const amount = parseAmount(amountText);
-  if (!date || amount === 0) return null;
-  const subject = entity || account;
-  const description = (memo || (subject ? `${type || 'Transaction'} - ${subject}` : type || 'Transaction')).trim();
-  return { date, description, amount, account, entity, type, docNum, rawData };
-}

@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { todayLocal } from '../../frame/common/local-dates.ts';
 import {
-  convertIIFTransactionToStandard,
   detectBankAccount,
   iifRecords,
   mapQBAccountType,
@@ -10,7 +9,6 @@ import {
   parseIIFCustomer,
   parseIIFDate,
   parseIIFGroupMember,
-  parseIIFTransaction,
   splitIIFRows,
   unescapeIIFText,
 } from './iif-format.ts';
@@ -112,22 +110,4 @@ test('Account types follow the codes, and only the code makes a bank', () => {
     ['Bank', '"BANK"', 'OCASSET'].map((code) => detectBankAccount(code, 'Bank', 'Bank of Ohio')),
     [true, false, false],
   );
-});
-
-test('A transaction has the side of its first entry', () => {
-  const headers = ['!TRNS', 'TRNSTYPE', 'DATE', 'AMOUNT', 'CLEAR'];
-  const row = parseIIFTransaction(['TRNS', 'CHECK', '3/4/2026', '1,234.56', 'R'], headers);
-  assert.deepEqual(row, { type: 'CHECK', date: '2026-03-04', amount: 1, cleared: 'R' });
-  const standard = convertIIFTransactionToStandard({ ...row, entries: [{ amount: -100 }, { amount: 100 }] });
-  assert.deepEqual(standard, {
-    date: '2026-03-04',
-    description: 'QB CHECK',
-    reference: '',
-    debitAmount: 100,
-    creditAmount: 0,
-    memo: '',
-    entity: '',
-    reconciled: true,
-  });
-  assert.equal(convertIIFTransactionToStandard(row), null);
 });

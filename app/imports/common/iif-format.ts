@@ -160,83 +160,6 @@ export function parseIIFGroupMember(fields: readonly string[], headers: readonly
   return { group_name: group, member_name: member, quantity: Number.isNaN(quantity) ? 1 : quantity };
 }
 
-/** The first row of a transaction. Columns that the file lacks are absent. */
-export interface IIFTransactionRow {
-  type?: string;
-  date?: string;
-  account?: string;
-  entity?: string;
-  amount?: number;
-  reference?: string;
-  memo?: string;
-  cleared?: string;
-}
-
-export function parseIIFTransaction(fields: readonly string[], headers: readonly string[]): IIFTransactionRow {
-  const row = fieldsByName(fields, headers);
-  return present({
-    type: row.TRNSTYPE,
-    date: row.DATE === undefined ? undefined : parseIIFDate(row.DATE),
-    account: row.ACCNT,
-    entity: row.NAME,
-    amount: plainAmount(row.AMOUNT),
-    reference: row.DOCNUM,
-    memo: row.MEMO,
-    cleared: row.CLEAR,
-  });
-}
-
-export interface IIFSplitRow {
-  account?: string;
-  entity?: string;
-  amount?: number;
-  memo?: string;
-  class?: string;
-}
-
-export function parseIIFSplit(fields: readonly string[], headers: readonly string[]): IIFSplitRow {
-  const row = fieldsByName(fields, headers);
-  return present({
-    account: row.ACCNT,
-    entity: row.NAME,
-    amount: plainAmount(row.AMOUNT),
-    memo: row.MEMO,
-    class: row.CLASS,
-  });
-}
-
-/** How lists show a transaction that has one side only. */
-export interface StandardTransaction {
-  date: string | undefined;
-  description: string;
-  reference: string;
-  debitAmount: number;
-  creditAmount: number;
-  memo: string;
-  entity: string;
-  reconciled: boolean;
-}
-
-/** The first entry is the main one, and tells the side. */
-export function convertIIFTransactionToStandard(
-  transaction: IIFTransactionRow & { entries?: readonly { amount: number }[] },
-): StandardTransaction | null {
-  const main = transaction.entries?.[0];
-  if (!main) return null;
-  const { date, type = '', reference = '', memo = '', entity = '', cleared } = transaction;
-  const size = Math.abs(main.amount);
-  return {
-    date,
-    description: memo || `QB ${type}`,
-    reference,
-    debitAmount: main.amount > 0 ? 0 : size,
-    creditAmount: main.amount > 0 ? size : 0,
-    memo,
-    entity,
-    reconciled: cleared === 'R',
-  };
-}
-
 /** For lists, which are to show every row: a date that can't be read becomes today. What posts reads dates strictly. */
 export function parseIIFDate(text: string | null | undefined): string {
   if (!text) return todayLocal();
@@ -288,12 +211,4 @@ export function detectBankAccount(typeCode: string, _mappedType?: string, _accou
 export function unquoted(value: string | undefined): string {
   const text = value?.trim() ?? '';
   return text.length > 1 && text.startsWith('"') && text.endsWith('"') ? text.slice(1, -1).trim() : text;
-}
-
-function plainAmount(text: string | undefined): number | undefined {
-  return text === undefined ? undefined : Number.parseFloat(text) || 0;
-}
-
-function present<Row extends object>(row: Row): { [Key in keyof Row]?: Exclude<Row[Key], undefined> } {
-  return Object.fromEntries(Object.entries(row).filter(([, value]) => value !== undefined)) as never;
 }

@@ -141,7 +141,8 @@ function* readTableRows(rows: readonly (readonly string[])[], hints: SideHints):
     if (!columns.has('account') && !date) followSections(sections, cells);
     const account = columns.has('account') ? at(cells, 'account') : sections.join(':');
     // Sums and headings name no account beside their amounts, and end what stands above them.
-    if (!hasAmount || (!date && (!columns.has('account') || account === '' || /^total\b/i.test(account)))) return null;
+    if (account === '' ? !date : /^total\b/i.test(account)) return null;
+    if (!hasAmount && !columns.has('account')) return null;
     const cents = amounts.map((amount) => centsOf(amount, sign));
     const [type, num, name, memo, split] = (['type', 'num', 'name', 'memo', 'split'] as const).map((heading) =>
       at(cells, heading),
@@ -296,38 +297,53 @@ function* readIIFRows(rows: readonly (readonly string[])[]): Generator<FileRow[]
 
 const isJournal = (type: string): boolean => /^(general )?journal( entry)?$/i.test(type);
 
-/** What neighbours must share to be lines of one transaction. Rows that have nothing but a date share their text as well. */
+/** What rows of one transaction share. Rows that have nothing but a date share their text as well. */
 const keyOfRow = ({ date, type, num, trans, memo }: FileRow): string =>
   JSON.stringify([date, type, num, trans, type || num || trans ? '' : memo]);
 
+const belongsToSameJournalEntry = (base: FileRow, row: FileRow): boolean => keyOfRow(base) === keyOfRow(row);
+
 /**
- * Rows that belong together follow each other. An entry ends where it balances, but a numbered one may go on, and a journal
- * entry takes all of its neighbours. What doesn't balance may continue elsewhere in the file, as in reports by account.
+ * The rows that follow and belong to the same entry. It ends where it balances; but a numbered one may go on, as an invoice that
+ * tells after its sum what its goods cost, and a journal entry takes all of its neighbours.
  */
+function findJournalEntryGroup(rows: readonly (FileRow | null)[], start: number): FileRow[] {
+  const base = rows[start]!;
+  const group = [base];
+  let balance = base.cents ?? 0;
+  for (let row = rows[start + 1]; row; row = rows[start + group.length]) {
+    if (!row.continues) {
+      // Reports that leave out what repeats begin each entry with a date.
+      if (group.at(-1)!.continues || !belongsToSameJournalEntry(base, row)) break;
+      const goesOn = base.num !== '' && (isJournal(base.type) || row.account !== base.account);
+      if (group.length > 1 && balance === 0 && !goesOn) break;
+    }
+    group.push(row);
+    balance += row.cents ?? 0;
+  }
+  return group;
+}
+
+/** What doesn't balance may continue elsewhere in the file, as in reports by account. */
 function* groupRows(rows: readonly (FileRow | null)[]): Generator<FileRow[]> {
-  const loose = new Map<string, FileRow[]>();
-  let group: FileRow[] = [];
-  const settle = function* (): Generator<FileRow[]> {
-    if (group.length > 0 && (balanceOf(group) === 0 || group.some((row) => row.continues))) yield group;
-    else for (const row of group) loose.set(keyOfRow(row), [...(loose.get(keyOfRow(row)) ?? []), row]);
-    group = [];
-  };
-  for (const row of rows) {
-    if (row?.continues && group.length > 0) {
-      group.push(row);
+  const loose: FileRow[] = [];
+  for (let start = 0; start < rows.length; ) {
+    if (!rows[start]) {
+      start += 1;
       continue;
     }
-    const [first] = group;
-    const isNext =
-      row && first && keyOfRow(first) === keyOfRow(row) && !first.continues && !group.some((each) => each.continues);
-    // After its sum an invoice tells what its goods cost; the next one begins with the receivable again.
-    const goesOn = first?.num && (isJournal(first.type) || row?.account !== first.account);
-    const isOpen = group.length < 2 || balanceOf(group) !== 0 || goesOn;
-    if (!isNext || !isOpen) yield* settle();
-    if (row && !row.continues) group.push(row);
+    const group = findJournalEntryGroup(rows, start);
+    start += group.length;
+    if (balanceOf(group) === 0 || group.some((row) => row.continues)) yield group;
+    else loose.push(...group);
   }
-  yield* settle();
-  for (const rows of loose.values()) yield* rows.length > 1 && balanceOf(rows) === 0 ? [rows] : splitLoose(rows);
+  // Two checks of one day without a number are told apart by their payees, where that leaves both in balance.
+  const left: FileRow[] = [];
+  for (const rows of Map.groupBy(loose, (row) => `${keyOfRow(row)} ${row.name}`).values())
+    if (rows.length > 1 && balanceOf(rows) === 0) yield rows;
+    else left.push(...rows);
+  for (const rows of Map.groupBy(left, keyOfRow).values())
+    yield* rows.length > 1 && balanceOf(rows) === 0 ? [rows] : splitLoose(rows);
 }
 
 /** Each with its own other side; rows that lack one can only be told together. */
@@ -348,12 +364,12 @@ function transactionsOf(rows: readonly FileRow[]): { transactions: SourceTransac
     ...{ date: first.date ?? first.raw.date ?? '', type, num, name, reason },
     raw: rows.map((row) => row.raw),
   });
+  if (rows.every((row) => row.cents === 0)) return { transactions: [] };
   if (first.date === null)
     return fail(first.raw.date ? `The date "${first.raw.date}" can't be read` : 'It has no date');
   const unread = rows.find((row) => row.cents === null);
   if (unread) return fail(`The amount "${unread.raw.amount}" can't be read`);
   const lines = rows.filter((row) => row.cents !== 0).map(lineOf);
-  if (lines.length === 0) return { transactions: [] };
   const rest = lines.reduce((sum, line) => sum + line.cents, 0);
   if (rest !== 0) {
     if (rows.length > 1 || first.continues)

@@ -1,12 +1,12 @@
 // Reads lists of other products, in a process of its own.
 import { readFileRows, readTextFile } from '../../../frame/server/file-rows.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
-import { splitIIFRows } from '../../common/iif-format.ts';
 import {
   checkForDuplicateIIFAccountNames,
   type IIFDuplicateCheck,
   type ListedAccount,
-} from '../../common/journal-groups.ts';
+} from '../../common/account-names.ts';
+import { splitIIFRows } from '../../common/iif-format.ts';
 import { type ReadList, readIIFList, readTableList } from '../../common/list-records.ts';
 import type { ListName } from '../../common/master-lists.ts';
 
