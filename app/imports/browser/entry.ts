@@ -1,8 +1,25 @@
 // What the import from other products offers to the page.
 import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
+import { fill } from '../../frame/browser/places.ts';
+import { mayWrite } from '../../frame/browser/state.ts';
+import { importParties } from '../../parties/browser/places.ts';
 import { ImportProgress } from './import-progress.ts';
 
+const wizard = () => import('./wizard/wizard.ts');
+const contactImport = () => import('./contacts/contact-import.ts');
+
 export const entry: AreaEntry = {
+  views: [
+    {
+      view: 'quickbooks-import',
+      contentId: 'quickbooksImportContent',
+      title: 'QuickBooks Import',
+      icon: 'upload',
+      group: 'Company',
+      isOffered: mayWrite,
+      load: wizard,
+    },
+  ],
   published: [
     offer(
       () => import('./import-templates.ts'),
@@ -12,6 +29,131 @@ export const entry: AreaEntry = {
       'downloadTrialBalanceTemplate',
       'downloadVendorsTemplate',
     ),
+    offer(
+      contactImport,
+      'contactImportCommit',
+      'contactImportDownloadTemplate',
+      'contactImportPreview',
+      'contactImportToggleAll',
+      'openContactImport',
+    ),
+    offer(
+      () => import('./contacts/sales-rep-import.ts'),
+      'openSalesRepsImport',
+      'srImportCommit',
+      'srImportPreview',
+      'srImportToggleAll',
+    ),
+    offer(() => import('./utilities/utilities.ts'), 'openUtility', 'showUtilitiesModal'),
+    offer(() => import('./utilities/memorized-import.ts'), 'openQBMemorizedImport', 'qbMemHandleFile'),
+    offer(
+      () => import('./utilities/fix-duplicates.ts'),
+      'checkFixDuplicatesReady',
+      'downloadFixedAccountsCSV',
+      'downloadFixedCSV',
+      'downloadFixedCustomerCSV',
+      'downloadFixedVendorCSV',
+      'renderTypeSelectionList',
+      'resetFixDuplicatesModal',
+    ),
+    offer(
+      () => import('./utilities/duplicates-review.ts'),
+      'acceptAllSuggestions',
+      'filterAccountList',
+      'handleMappingChange',
+      'renderReviewItems',
+      'selectBrowsedAccount',
+      'toggleExpandedTx',
+    ),
+    offer(wizard, 'resetQBImportState', 'selectPlatform'),
+    offer(() => import('./wizard/phase-views.ts'), 'returnToPhaseSelection'),
+    offer(
+      () => import('./wizard/phase1.ts'),
+      'checkPhase1Complete',
+      'clearPhase1Data',
+      'handlePhase1Upload',
+      'skipPhase1',
+      'startPhase1',
+    ),
+    offer(
+      () => import('./wizard/phase1-review.ts'),
+      'confirmPhase1Import',
+      'setItemAccountMapping',
+      'showPhase1Preview',
+      'switchPreviewTab',
+      'toggleAccountExclude',
+      'toggleAllAccounts',
+      'toggleAllClasses',
+      'toggleAllCustomers',
+      'toggleAllEmployees',
+      'toggleAllItems',
+      'toggleAllVendors',
+      'toggleClassExclude',
+      'toggleCustomerExclude',
+      'toggleEmployeeExclude',
+      'toggleItemExclude',
+      'toggleVendorExclude',
+    ),
+    offer(() => import('./wizard/phase1-import.ts'), 'closeImportResultsModal'),
+    offer(
+      () => import('./wizard/phase2.ts'),
+      'clearPhase2Data',
+      'displayPhase2Preview',
+      'handlePhase2Upload',
+      'selectPhase2ImportType',
+      'startPhase2',
+    ),
+    offer(
+      () => import('./wizard/phase2-import.ts'),
+      'closePhase2Modal',
+      'confirmAccountTypesAndExecute',
+      'executePhase2Import',
+      'runPhase2Execution',
+      'showAccountTypeReviewModal',
+      'showPhase2Results',
+    ),
+    offer(
+      () => import('./wizard/migration-date.ts'),
+      'handlePhase2DateChange',
+      'loadMigrationDateFromDatabase',
+      'updatePhase3MigrationDate',
+    ),
+    offer(() => import('./wizard/phase3.ts'), 'clearPhase3Data', 'startPhase3'),
+    offer(() => import('./wizard/phase3-import.ts'), 'executePhase3Import'),
+    offer(() => import('./wizard/phase3-progress.ts'), 'ensurePhase3ProgressListener', 'showPhase3ProgressOverlay'),
+    offer(
+      () => import('./wizard/detailed-reports.ts'),
+      'importDetailedRecords',
+      'readCSVWithEncodingFallback',
+      'toggleDetailedBillInvoiceUpload',
+      'updateDetailedImportButton',
+    ),
+    offer(
+      () => import('./wizard/built-documents.ts'),
+      'autoBuildBillsAndInvoices',
+      'runPhase4Synthesis',
+      'startPhase4',
+    ),
+    offer(
+      () => import('./wizard/suspense.ts'),
+      'cancelInlineCreateAccount',
+      'closeResolveSuspenseModal',
+      'showResolveSuspenseModal',
+      'submitSuspenseResolution',
+      'updateResolveSuspenseSelectedCount',
+    ),
+    offer(
+      () => import('./wizard/import-history.ts'),
+      'loadQBImportHistory',
+      'rollbackQBImportBatch',
+      'showQBImportHistory',
+    ),
+    offer(
+      () => import('./wizard/skipped-transactions.ts'),
+      'downloadSkippedTransactionsCSV',
+      'printSkippedTransactions',
+    ),
   ],
   publishedAtOnce: { ImportProgress },
+  fills: [fill(importParties, async (list) => (await contactImport()).openContactImport(list))],
 };

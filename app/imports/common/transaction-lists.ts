@@ -1,0 +1,97 @@
+// The two reports that list the transactions of each customer and vendor, with the true dates of invoices and bills.
+import { centsToNumber } from '../../frame/common/money.ts';
+import { findDecimalSign, parseWrittenAmount } from '../../frame/common/written-amounts.ts';
+import { findDateFormat, parseCSVDate } from '../../frame/common/written-dates.ts';
+
+export interface ListedTransaction {
+  type: string;
+  /** 'YYYY-MM-DD' */
+  date: string;
+  num: string;
+  name: string;
+  item: string;
+  account: string;
+  accountNumber: string | null;
+  amount: number;
+  memo: string;
+}
+
+/** '1200 · Rent': programs that number accounts write both with a dot between them. */
+export const QB_ACCOUNT_PREFIX_RE = /^([\w.-]*\d[\w.-]*)\s*·\s*(.+)$/;
+
+export function parseQBAccountString(text: string | null | undefined): {
+  number: string | null;
+  name: string;
+  full: string;
+} {
+  const full = (text ?? '').trim();
+  const [, number, name] = QB_ACCOUNT_PREFIX_RE.exec(full) ?? [];
+  return name === undefined ? { number: null, name: full, full } : { number: number!, name: name.trim(), full };
+}
+
+type Field = 'type' | 'date' | 'num' | 'name' | 'item' | 'account' | 'split' | 'amount' | 'debit' | 'credit' | 'memo';
+
+const headings: Record<Field, readonly string[]> = {
+  type: ['type', 'transaction type'],
+  date: ['date', 'transaction date'],
+  num: ['num', 'no.', 'number', 'ref #'],
+  name: ['name', 'source name', 'customer', 'vendor', 'customer full name', 'vendor name'],
+  item: ['item', 'product/service', 'product/service full name'],
+  account: ['account', 'account full name', 'distribution account'],
+  split: ['split', 'item split account', 'split account'],
+  amount: ['amount'],
+  debit: ['debit'],
+  credit: ['credit'],
+  memo: ['memo', 'memo/description', 'description'],
+};
+
+const text = (cell: string | undefined): string => (cell ?? '').trim();
+
+/** Both reports group the rows below each customer or vendor. Null when the rows are none of them. */
+export function readTransactionList(rows: readonly (readonly string[])[]): ListedTransaction[] | null {
+  const isHeading = (row: readonly string[], field: Field) =>
+    row.some((cell) => headings[field].includes(cellName(cell)));
+  const headingIndex = rows.findIndex((row) => isHeading(row, 'type') && isHeading(row, 'date'));
+  if (headingIndex < 0) return null;
+  const columns = rows[headingIndex]!.map(cellName);
+  const cellOf = (row: readonly string[], field: Field) =>
+    text(row[columns.findIndex((column) => headings[field].includes(column))]);
+
+  let group = '';
+  const found: { row: readonly string[]; group: string }[] = [];
+  for (const row of rows.slice(headingIndex + 1)) {
+    if (cellOf(row, 'date') && cellOf(row, 'type')) found.push({ row, group });
+    else {
+      const [name = '', ...others] = row.map(text).filter(Boolean);
+      if (name && others.length === 0 && !/^total\b/i.test(name)) group = name;
+    }
+  }
+
+  const dateFormat = findDateFormat(found.map(({ row }) => cellOf(row, 'date')));
+  const written = (['amount', 'debit', 'credit'] as const).flatMap((field) =>
+    found.map(({ row }) => cellOf(row, field)),
+  );
+  const sign = findDecimalSign(written.filter(Boolean));
+  const centsOf = (row: readonly string[], field: Field) => parseWrittenAmount(cellOf(row, field), sign) ?? 0;
+  return found.flatMap(({ row, group }) => {
+    const date = parseCSVDate(cellOf(row, 'date'), dateFormat);
+    if (!date) return [];
+    // The report's own account is the receivable or payable; what was sold or bought stands on the other side.
+    const other = cellOf(row, 'split');
+    const { number, name } = parseQBAccountString(other && !/^-?split/i.test(other) ? other : cellOf(row, 'account'));
+    const cents = centsOf(row, 'amount') || centsOf(row, 'debit') - centsOf(row, 'credit');
+    return {
+      type: cellOf(row, 'type'),
+      date,
+      num: cellOf(row, 'num'),
+      name: cellOf(row, 'name') || group,
+      item: cellOf(row, 'item'),
+      account: name,
+      accountNumber: number,
+      amount: centsToNumber(cents),
+      memo: cellOf(row, 'memo'),
+    };
+  });
+}
+
+const cellName = (cell: string): string => cell.trim().toLowerCase();
