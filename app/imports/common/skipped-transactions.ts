@@ -14,8 +14,8 @@ export function writeSkippedTransactions(transactions: readonly FailedTransactio
     const number = String(index + 1);
     if (rawRecords.length === 0) return [[number, date, type, reference, name, reason, '', '', '', '']];
     return rawRecords.map((raw, row) => [
-      ...[row === 0 ? number : '', raw.date, raw.type, raw.num, raw.name, row === 0 ? reason : ''],
-      ...[raw.account, raw.splitAccount, raw.amount || '', raw.memo],
+      ...[row === 0 ? number : '', raw.date, raw.type, raw.num, raw.name ?? '', row === 0 ? reason : ''],
+      ...[raw.account ?? '', raw.splitAccount ?? '', raw.amount || '', raw.memo ?? ''],
     ]);
   });
   return `${heading}\n${Papa.unparse(rows, { quotes, newline: '\n', escapeFormulae })}\n`;

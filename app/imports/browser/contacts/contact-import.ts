@@ -44,7 +44,7 @@ const dialog = new ListImportDialog({
     adding: 'Adding',
     created: 'added',
     refused: 'Import failed',
-    button: 'Add these',
+    button: 'Add selected',
   },
   details: ({ company_name: company, email, phone, city }) => [company, email, phone, city] as string[],
   done({ created, skipped, errors }) {
@@ -66,6 +66,7 @@ mountModal({
   subtitle: html`<span id="contactImportSubtitle"></span>`,
   size: 'medium',
   body: html`<div class="stack" id="contactImportBody"></div>`,
+  footer: dialog.footer(),
   onOpen: (list: ContactList) => {
     chosen = list;
     dialog.forget();

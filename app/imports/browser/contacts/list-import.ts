@@ -33,9 +33,22 @@ export class ListImportDialog {
     this.list = list;
   }
 
+  /** Below the dialog, so that it stays in reach beside a long list. */
+  footer(): Content {
+    const { prefix, words } = this.list;
+    return html`<button type="button" class="btn" data-close>Close</button>
+      <button type="button" class="btn btn-primary writes hidden" id=${`${prefix}CommitBtn`} @click=${() => this.commit()}>${words.button}</button>`;
+  }
+
   /** Nothing of an earlier file is left when the dialog opens again. */
   forget(): void {
-    this.preview = null;
+    this.keep(null);
+  }
+
+  private keep(preview: PreviewedContacts | null): void {
+    this.preview = preview;
+    const isUseful = Boolean(preview?.to_create.length);
+    document.getElementById(`${this.list.prefix}CommitBtn`)!.classList.toggle('hidden', !isUseful);
   }
 
   async showPreview(): Promise<void> {
@@ -50,7 +63,7 @@ export class ListImportDialog {
     try {
       const preview = await latest(result, sendFile<PreviewedContacts>(`${path()}/preview`, file, {}));
       if (!preview) return;
-      this.preview = preview;
+      this.keep(preview);
       draw(result, this.previewTemplate(preview));
     } catch (error) {
       if (isAborted(error)) return;
@@ -101,17 +114,11 @@ export class ListImportDialog {
 
   private previewTemplate(preview: PreviewedContacts): Content {
     const { to_create: found, already_exists: known, conflicts = [] } = preview;
-    const { words, nouns } = this.list;
     return html`<dl class="figures">${figure('In the file', count(preview.total_in_file))}${figure('New', count(found.length))}
         ${figure('Already on file', count(known.length))}
         ${preview.conflicts ? figure('Other initials', count(conflicts.length), conflicts.length > 0 ? 'text-danger' : '') : nothing}</dl>
       ${found.length > 0 ? this.newTemplate(found) : html`<p>Everyone in the file is on file already.</p>`}
-      ${knownTemplate(`Other initials on file, left as they are`, conflicts)}${knownTemplate(`Already on file, left as they are`, known)}
-      ${
-        found.length > 0
-          ? html`<div><button type="button" class="btn btn-primary writes" @click=${() => this.commit()}>${words.button} ${nouns()}</button></div>`
-          : nothing
-      }`;
+      ${knownTemplate(`Other initials on file, left as they are`, conflicts)}${knownTemplate(`Already on file, left as they are`, known)}`;
   }
 
   private newTemplate(found: readonly ImportedContact[]): Content {
@@ -122,7 +129,7 @@ export class ListImportDialog {
       <tbody>${found.map((contact, index) => {
         const said = details(contact).filter(Boolean).join(' · ');
         return html`<tr><td class="col-tick"><input type="checkbox" class=${`${prefix}Row`} data-i=${index} aria-label="Import ${contact.name}" checked></td>
-          <td class="clip" title=${contact.name}>${contact.name}</td><td class="clip text-muted" title=${said}>${said}</td></tr>`;
+          <td class="clip" title=${contact.name}>${contact.name}</td><td class="clip fills text-muted" title=${said}>${said}</td></tr>`;
       })}</tbody></table></div>`;
   }
 }
@@ -130,7 +137,7 @@ export class ListImportDialog {
 const count = (value: number): string => value.toLocaleString('en-US');
 
 function knownTemplate(title: string, known: readonly ImportedContact[]): Content {
-  if (known.length === 0) return nothing;
+  if (known.length === 0) return null;
   return html`<details><summary>${title}: ${count(known.length)}</summary>
     <ul class="bullets">${known.map(({ name, initials, existing_initials: former }) =>
       former ? html`<li>${name}: ${initials} in the file, ${former} here</li>` : html`<li>${name}</li>`,

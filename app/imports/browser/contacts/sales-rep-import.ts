@@ -21,7 +21,7 @@ const dialog = new ListImportDialog({
     adding: 'Creating',
     created: 'created',
     refused: 'Commit failed',
-    button: 'Create these',
+    button: 'Create selected',
   },
   choices: () => ({ create_matching_vendors: field('srImportMatchVendors')?.checked ?? false }),
   details: ({ initials, rep_type: type, email, phone }) => [initials, type, email, phone] as string[],
@@ -50,6 +50,7 @@ mountModal({
   title: 'Import sales reps',
   size: 'medium',
   body: html`<div class="stack" id="salesRepsImportBody"></div>`,
+  footer: dialog.footer(),
   onOpen: () => {
     dialog.forget();
     draw(document.getElementById('salesRepsImportBody')!, uploadTemplate());

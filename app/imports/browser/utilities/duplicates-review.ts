@@ -3,6 +3,7 @@ import { draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import { type AmbiguousLine, customPrefix, type ReviewItem, skipDecision } from '../../common/duplicate-children.ts';
 import { fixDuplicatesData } from './duplicates-state.ts';
 
@@ -32,7 +33,7 @@ function itemTemplate({ key, name, suggestions, suggestedPath, lines }: ReviewIt
     <div class="stack hidden" id=${`browseAccounts_${index}`}><label class="search-field">${icon('search')}
       <input class="form-input" type="search" id=${`accountSearch_${index}`} aria-label="Search accounts" @input=${() => filterAccountList(index)}></label>
       <div class="browsed-accounts" id=${`accountList_${index}`}></div><small class="text-muted"><span id=${`accountCount_${index}`}></span> accounts</small></div>
-    <div><button type="button" class="btn-link" id=${`expandBtn_${index}`} @click=${() => toggleExpandedTx(index)}>${lines.length} lines ▼</button></div>
+    <div><button type="button" class="btn-link" id=${`expandBtn_${index}`} @click=${() => toggleExpandedTx(index)}>${countOf(lines.length, 'line')} ▼</button></div>
     <div class="table-wrap hidden" id=${`expandedTx_${index}`}><table class="table"><tbody>${lines.map(lineTemplate)}</tbody></table></div></section>`;
 }
 

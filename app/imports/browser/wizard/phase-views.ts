@@ -34,6 +34,10 @@ export function showView(id: string): void {
     view.classList.toggle('hidden', view.id !== id);
   element('qbSteps').classList.add('hidden');
   element('content-area').scrollTop = 0;
+  // What had the focus is gone with the view before.
+  const heading = element(id).querySelector<HTMLElement>('h2');
+  heading?.setAttribute('tabindex', '-1');
+  heading?.focus({ preventScroll: true });
 }
 
 /** Says on the first screen what became of a phase, and opens the next one. */

@@ -5,6 +5,7 @@ import { type Content, draw, html, nothing } from '../../../frame/browser/draw.t
 import { accountList } from '../../../frame/browser/lists.ts';
 import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
+import { pageControls } from '../../../frame/browser/records/pagination.ts';
 import {
   describeIncluded,
   findUnmatchedItemIncomeAccounts,
@@ -19,6 +20,7 @@ import { idPart, qbImportState } from './import-state.ts';
 import { executePhase1Import } from './phase1-import.ts';
 
 const modalId = 'phase1PreviewModal';
+const pageSize = 200;
 
 const modal = mountModal({
   id: modalId,
@@ -107,14 +109,14 @@ function showAllTick(list: ListName): void {
   box.indeterminate = ticked > 0 && ticked < records.length;
 }
 
-function drawList(list: ListName): void {
+function drawList(list: ListName, page = 1): void {
   const records = qbImportState.phase1Data[list];
   const tab = document.getElementById(`previewTab${idPart(list)}`)!;
   draw(tab, `${idPart(list)} ${records.length.toLocaleString('en-US')}`);
   tab.classList.toggle('hidden', records.length === 0);
   draw(
     document.getElementById(`previewContent${idPart(list)}`)!,
-    records.length > 0 ? listTemplate(list, records) : nothing,
+    records.length > 0 ? listTemplate(list, records, page) : nothing,
   );
   showAllTick(list);
 }
@@ -155,21 +157,25 @@ const columns: Record<ListName, { name: string; others: Column[] }> = {
   vendors: { name: 'Vendor Name', others: [...contact, column('Address', 'address', 'roomy')] },
   items: {
     name: 'Item',
-    others: [column('Type', 'product_type', 'roomy'), column('Income account', 'income_account_name')],
+    others: [column('Type', 'item_type', 'roomy'), column('Income account', 'income_account_name')],
   },
   classes: { name: 'Class Name', others: [column('Parent', 'parent_full_name'), active] },
   employees: { name: 'Name', others: [...contact, column('Hired', 'hire_date'), active] },
 };
 
-function listTemplate(list: ListName, records: readonly ListRecord[]): Content {
+function listTemplate(list: ListName, records: readonly ListRecord[], page: number): Content {
   const { name, others } = columns[list];
+  const first = (page - 1) * pageSize;
+  const totalPages = Math.ceil(records.length / pageSize);
+  const pagination = { page, pageSize, totalCount: records.length, totalPages };
   return html`<p class="text-muted"><strong>${idPart(list)} Preview:</strong> ${notes[list]}</p>
     ${list === 'items' ? incomeAccountsTemplate() : nothing}
     <div class="table-wrap"><table class="table"><thead><tr>
       <th class="col-tick"><input type="checkbox" title="Select/Deselect All" aria-label="Import all ${list}" checked
         @change=${({ target }: Event) => toggleAll(list)((target as HTMLInputElement).checked)}></th>
       <th>${name}</th>${others.map(({ title, className }) => html`<th class=${className || nothing}>${title}</th>`)}</tr></thead>
-      <tbody>${records.map((record, index) => rowTemplate(list, record, index))}</tbody></table></div>`;
+      <tbody>${records.slice(first, first + pageSize).map((record, index) => rowTemplate(list, record, first + index))}</tbody></table></div>
+    ${totalPages > 1 ? html`<div class="table-foot">${pageControls(pagination, (next) => drawList(list, next))}</div>` : nothing}`;
 }
 
 function rowTemplate(list: ListName, record: ListRecord, index: number): Content {

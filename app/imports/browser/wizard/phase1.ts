@@ -97,8 +97,8 @@ export async function uploadList(file: File, list: ListName): Promise<boolean> {
     const sent = sendFile<ParsedList>('/api/qb-import/parse-master-data', file, { dataType: list, platform });
     const answer = await asking.answer(sent);
     if (!answer) return false;
+    for (const record of answer.records) if (record.isDuplicate) record.excluded = true;
     keepList(list, answer);
-    status.textContent = countOf(answer.records.length, 'record');
     showNotice(`${list} uploaded successfully`, 'success');
     return true;
   } catch (error) {
@@ -114,11 +114,12 @@ export async function uploadList(file: File, list: ListName): Promise<boolean> {
   }
 }
 
-function keepList(list: ListName, { records, itemGroupMembers }: ParsedList): void {
+/** Also for lists that were read, and looked through, elsewhere. */
+export function keepList(list: ListName, { records, itemGroupMembers }: ParsedList): void {
   const { phase1Data } = qbImportState;
   phase1Data[list] = records;
   if (list === 'items' && itemGroupMembers?.length) phase1Data.itemGroupMembers = itemGroupMembers;
-  for (const record of records) if (record.isDuplicate) record.excluded = true;
+  document.getElementById(`p1${idPart(list)}Status`)!.textContent = countOf(records.length, 'record');
   document.getElementById(`p1${idPart(list)}Count`)!.textContent = records.length.toLocaleString('en-US');
   document.getElementById('phase1Preview')!.classList.remove('hidden');
   checkPhase1Complete();

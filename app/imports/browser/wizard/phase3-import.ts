@@ -4,7 +4,7 @@ import { figure } from '../../../frame/browser/figures.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
-import { request } from '../../../frame/browser/request.ts';
+import { RequestError, request } from '../../../frame/browser/request.ts';
 import { countOf } from '../../../frame/common/words.ts';
 import { booksChanged } from '../../../ledger/browser/journal/closed-year.ts';
 import type { ImportedTransactions, SuspenseListing } from '../../common/migration-answers.ts';
@@ -54,23 +54,30 @@ mountModal({
   onClose: returnToPhaseSelection,
 });
 
-export async function executePhase3Import(): Promise<void> {
+const nothingPosted = { imported: 0, alreadyImported: 0 };
+
+/** True when the file is done with. */
+export async function executePhase3Import(): Promise<boolean> {
   const { platform, phase3Data } = qbImportState;
   const { file } = phase3Data;
-  if (!file) return;
+  if (!file) return false;
   showPhase3ProgressOverlay(file.count);
   try {
     const body = { fileId: file.fileId, platform };
     const result = await runImport<ImportedTransactions>('/api/qb-import/execute-phase3', body);
     hidePhase3ProgressOverlay();
-    if (!result) return;
+    if (!result) return false;
     booksChanged(result);
     completePhase(3, `Complete (${countOf(result.imported, 'transaction')})`);
     await openModal(modalId, result);
     if (platform === 'quickbooks-online') await autoBuildBillsAndInvoices();
+    return true;
   } catch (error) {
-    showFailure(error, 'Failed to import transactions: ');
-  } finally {
     hidePhase3ProgressOverlay();
+    const failedTransactions = error instanceof RequestError && error.body?.failedTransactions;
+    if (failedTransactions)
+      await openModal(modalId, { ...nothingPosted, skipped: failedTransactions.length, failedTransactions });
+    showFailure(error, 'Failed to import transactions: ');
+    return false;
   }
 }

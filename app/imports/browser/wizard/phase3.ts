@@ -36,7 +36,7 @@ export const phase3Template = () => html`<div class="wizard-page qb-phase-view h
   <div class="stack hidden" id="phase3Preview"><dl class="figures" id="p3Figures"></dl><div id="p3Unreadable"></div>
     <div class="table-wrap" id="p3Rows"></div></div>
   ${footTemplate(html`<button type="button" class="btn" id="clearPhase3DataBtn" disabled @click=${clearPhase3Data}>Clear</button>
-    <button type="button" class="btn btn-primary writes" id="executePhase3Btn" disabled @click=${executePhase3Import}>Import transactions</button>`)}
+    <button type="button" class="btn btn-primary writes" id="executePhase3Btn" disabled @click=${importTransactions}>Import transactions</button>`)}
 </div>`;
 
 /** It begins where the opening balances end, so their date has to be known. */
@@ -88,6 +88,8 @@ export async function handlePhase3Upload({ target }: Event): Promise<void> {
 export async function uploadTransactions(file: File): Promise<boolean> {
   const status = document.getElementById('p3TransactionsStatus')!;
   const asking = askFor(status);
+  // Of the file before, nothing may be imported any more.
+  emptyTransactions();
   status.textContent = 'Uploading...';
   try {
     const fields = { platform: qbImportState.platform ?? 'manual' };
@@ -120,12 +122,22 @@ export async function clearPhase3Data(): Promise<void> {
 }
 
 export function emptyPhase3(): void {
-  qbImportState.phase3Data = { transactions: [], file: null };
+  emptyTransactions();
   field('p3TransactionsInput').value = '';
+  dropReports();
+  field('clearPhase3DataBtn').disabled = true;
+}
+
+function emptyTransactions(): void {
+  qbImportState.phase3Data = { transactions: [], file: null };
   document.getElementById('p3TransactionsStatus')!.textContent = '';
   document.getElementById('phase3Preview')!.classList.add('hidden');
-  dropReports();
-  for (const id of ['executePhase3Btn', 'clearPhase3DataBtn']) field(id).disabled = true;
+  field('executePhase3Btn').disabled = true;
+}
+
+/** The next file is that of another month. */
+async function importTransactions(): Promise<void> {
+  if (await executePhase3Import()) emptyTransactions();
 }
 
 function displayPhase3Preview(parsed: ParsedTransactions): void {

@@ -5,6 +5,8 @@ import { icon } from '../../../frame/browser/icons.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import { mountView, registerView } from '../../../frame/browser/view.ts';
+import { fileStepsTemplate, initializeQBImport } from '../files/file-steps.ts';
+import { showSingleFile, singleFileTemplate } from '../files/single-file.ts';
 import { assistedMigration } from '../places.ts';
 import { showUtilitiesModal } from '../utilities/utilities.ts';
 import { phase4Template, startPhase4 } from './built-documents.ts';
@@ -45,8 +47,10 @@ const section = mountView('quickbooks-import', {
       )}</div>
       <div id="assistedMigrationOffer"></div>
       <div class="import-phases">${allPhases.map(phaseTemplate)}</div>
+      <p class="text-muted">Or begin with <button type="button" class="btn-link" @click=${showSingleFile}>one file</button> that holds
+        several lists, or with <button type="button" class="btn-link" @click=${initializeQBImport}>all files at once</button>.</p>
     </div>
-    ${phase1Template()}${phase2Template()}${phase3Template()}${phase4Template()}${historyTemplate()}
+    ${phase1Template()}${phase2Template()}${phase3Template()}${phase4Template()}${historyTemplate()}${singleFileTemplate()}${fileStepsTemplate()}
     <div class="wizard-page qb-phase-view hidden" id="qbWhiteGlove"></div>`,
 });
 section.classList.add('wizard');
