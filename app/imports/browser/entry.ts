@@ -1,12 +1,18 @@
 // What the import from other products offers to the page.
 import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
-import { fill } from '../../frame/browser/places.ts';
 import { mayWrite } from '../../frame/browser/state.ts';
-import { importParties } from '../../parties/browser/places.ts';
 import { ImportProgress } from './import-progress.ts';
 
 const wizard = () => import('./wizard/wizard.ts');
-const contactImport = () => import('./contacts/contact-import.ts');
+
+/** Its modules work on what the wizard draws. */
+const inWizard =
+  <Module>(load: () => Promise<Module>) =>
+  async (): Promise<Module> => {
+    await wizard();
+    return load();
+  };
+const suspense = inWizard(() => import('./wizard/suspense.ts'));
 
 export const entry: AreaEntry = {
   views: [
@@ -20,6 +26,7 @@ export const entry: AreaEntry = {
       load: wizard,
     },
   ],
+  modals: [{ id: 'resolveSuspenseModal', load: suspense }],
   published: [
     offer(
       () => import('./import-templates.ts'),
@@ -30,45 +37,36 @@ export const entry: AreaEntry = {
       'downloadVendorsTemplate',
     ),
     offer(
-      contactImport,
-      'contactImportCommit',
-      'contactImportDownloadTemplate',
-      'contactImportPreview',
-      'contactImportToggleAll',
-      'openContactImport',
+      inWizard(() => import('./files/single-file.ts')),
+      'handleQBFileSelect',
+      'previewTransactionDetails',
+      'processQBFile',
+      'updateFileDetails',
     ),
     offer(
-      () => import('./contacts/sales-rep-import.ts'),
-      'openSalesRepsImport',
-      'srImportCommit',
-      'srImportPreview',
-      'srImportToggleAll',
-    ),
-    offer(() => import('./utilities/utilities.ts'), 'openUtility', 'showUtilitiesModal'),
-    offer(() => import('./utilities/memorized-import.ts'), 'openQBMemorizedImport', 'qbMemHandleFile'),
-    offer(
-      () => import('./utilities/fix-duplicates.ts'),
-      'checkFixDuplicatesReady',
-      'downloadFixedAccountsCSV',
-      'downloadFixedCSV',
-      'downloadFixedCustomerCSV',
-      'downloadFixedVendorCSV',
-      'renderTypeSelectionList',
-      'resetFixDuplicatesModal',
+      inWizard(() => import('./files/file-steps.ts')),
+      'displayTransactionsPreview',
+      'displayTrialBalancePreview',
+      'goToQBStep',
+      'handleMigrationDateChange',
+      'initializeQBImport',
+      'proceedToTrialBalance',
     ),
     offer(
-      () => import('./utilities/duplicates-review.ts'),
-      'acceptAllSuggestions',
-      'filterAccountList',
-      'handleMappingChange',
-      'renderReviewItems',
-      'selectBrowsedAccount',
-      'toggleExpandedTx',
+      inWizard(() => import('./files/mapping-tables.ts')),
+      'autoMapAccounts',
+      'editMapping',
+      'loadMappingData',
+      'runAutoMapping',
+      'updateMapping',
     ),
     offer(wizard, 'resetQBImportState', 'selectPlatform'),
-    offer(() => import('./wizard/phase-views.ts'), 'returnToPhaseSelection'),
     offer(
-      () => import('./wizard/phase1.ts'),
+      inWizard(() => import('./wizard/phase-views.ts')),
+      'returnToPhaseSelection',
+    ),
+    offer(
+      inWizard(() => import('./wizard/phase1.ts')),
       'checkPhase1Complete',
       'clearPhase1Data',
       'handlePhase1Upload',
@@ -76,7 +74,7 @@ export const entry: AreaEntry = {
       'startPhase1',
     ),
     offer(
-      () => import('./wizard/phase1-review.ts'),
+      inWizard(() => import('./wizard/phase1-review.ts')),
       'confirmPhase1Import',
       'setItemAccountMapping',
       'showPhase1Preview',
@@ -94,9 +92,12 @@ export const entry: AreaEntry = {
       'toggleItemExclude',
       'toggleVendorExclude',
     ),
-    offer(() => import('./wizard/phase1-import.ts'), 'closeImportResultsModal'),
     offer(
-      () => import('./wizard/phase2.ts'),
+      inWizard(() => import('./wizard/phase1-import.ts')),
+      'closeImportResultsModal',
+    ),
+    offer(
+      inWizard(() => import('./wizard/phase2.ts')),
       'clearPhase2Data',
       'displayPhase2Preview',
       'handlePhase2Upload',
@@ -104,7 +105,7 @@ export const entry: AreaEntry = {
       'startPhase2',
     ),
     offer(
-      () => import('./wizard/phase2-import.ts'),
+      inWizard(() => import('./wizard/phase2-import.ts')),
       'closePhase2Modal',
       'confirmAccountTypesAndExecute',
       'executePhase2Import',
@@ -113,29 +114,40 @@ export const entry: AreaEntry = {
       'showPhase2Results',
     ),
     offer(
-      () => import('./wizard/migration-date.ts'),
+      inWizard(() => import('./wizard/migration-date.ts')),
       'handlePhase2DateChange',
       'loadMigrationDateFromDatabase',
       'updatePhase3MigrationDate',
     ),
-    offer(() => import('./wizard/phase3.ts'), 'clearPhase3Data', 'startPhase3'),
-    offer(() => import('./wizard/phase3-import.ts'), 'executePhase3Import'),
-    offer(() => import('./wizard/phase3-progress.ts'), 'ensurePhase3ProgressListener', 'showPhase3ProgressOverlay'),
     offer(
-      () => import('./wizard/detailed-reports.ts'),
+      inWizard(() => import('./wizard/phase3.ts')),
+      'clearPhase3Data',
+      'startPhase3',
+    ),
+    offer(
+      inWizard(() => import('./wizard/phase3-import.ts')),
+      'executePhase3Import',
+    ),
+    offer(
+      inWizard(() => import('./wizard/phase3-progress.ts')),
+      'ensurePhase3ProgressListener',
+      'showPhase3ProgressOverlay',
+    ),
+    offer(
+      inWizard(() => import('./wizard/detailed-reports.ts')),
       'importDetailedRecords',
       'readCSVWithEncodingFallback',
       'toggleDetailedBillInvoiceUpload',
       'updateDetailedImportButton',
     ),
     offer(
-      () => import('./wizard/built-documents.ts'),
+      inWizard(() => import('./wizard/built-documents.ts')),
       'autoBuildBillsAndInvoices',
       'runPhase4Synthesis',
       'startPhase4',
     ),
     offer(
-      () => import('./wizard/suspense.ts'),
+      suspense,
       'cancelInlineCreateAccount',
       'closeResolveSuspenseModal',
       'showResolveSuspenseModal',
@@ -143,17 +155,16 @@ export const entry: AreaEntry = {
       'updateResolveSuspenseSelectedCount',
     ),
     offer(
-      () => import('./wizard/import-history.ts'),
+      inWizard(() => import('./wizard/import-history.ts')),
       'loadQBImportHistory',
       'rollbackQBImportBatch',
       'showQBImportHistory',
     ),
     offer(
-      () => import('./wizard/skipped-transactions.ts'),
+      inWizard(() => import('./wizard/skipped-transactions.ts')),
       'downloadSkippedTransactionsCSV',
       'printSkippedTransactions',
     ),
   ],
   publishedAtOnce: { ImportProgress },
-  fills: [fill(importParties, async (list) => (await contactImport()).openContactImport(list))],
 };
