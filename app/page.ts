@@ -6,6 +6,7 @@ import { entry as backup } from './backup/browser/entry.ts';
 import { entries as banking } from './banking/browser/entry.ts';
 import { entry as cfo } from './cfo/browser/entry.ts';
 import { entries as checks } from './checks/browser/entry.ts';
+import { entry as connectors } from './connectors/browser/entry.ts';
 import { entry as consolidation } from './consolidation/browser/entry.ts';
 import { entry as documents } from './documents/browser/entry.ts';
 import { startPage } from './frame/browser/start.ts';
@@ -62,4 +63,5 @@ startPage([
   backup,
   support,
   portal,
+  connectors,
 ]);

@@ -95,6 +95,23 @@ export interface SyncLogEntry {
   completed_at: string | null;
 }
 
+export interface Marketplace {
+  /** What the provider calls a merchant's shop. */
+  store_name: string;
+  /** Where the program is installed first. */
+  listing_url: string;
+  step1?: string;
+}
+
+/** Installed at the provider's own marketplace, which then shows a code to connect with. */
+export const MARKETPLACE_INSTALL: Readonly<Record<string, Marketplace>> = {
+  shopify: {
+    store_name: 'Shopify store',
+    listing_url: 'https://apps.shopify.com/corvanta-pro',
+    step1: 'Install the app from its listing, signed in to the store that you want to connect.',
+  },
+};
+
 /** The accounts in which money of a service waits for its payouts, offered where the mapping has none. */
 export const CLEARING_ACCOUNT_NAMES: Readonly<Record<string, string>> = {
   shopify: 'Shopify Clearing',

@@ -14,6 +14,7 @@ import { connectors, mappingModuleFor } from './connectors.ts';
 import { loadChart, type MappingField, type MappingModule } from './mapping/mapping-module.ts';
 import { listSkippedItems, matchItems, retryItem } from './records/skipped-items.ts';
 import { addSummary, syncCompany } from './runtime/passes.ts';
+import { areLinkSalesRecorded } from './shops/link-sales.ts';
 
 /** Who opens the books to an outside account, or ends that. */
 const connects = {
@@ -126,6 +127,11 @@ export const integrationRoutes: Route[] = [
       const matched = await matchItems(call.companyId, pathId(call, 'Item not found'), fieldsOf(call.body).matches);
       return { success: true, matched };
     },
+  },
+  {
+    method: 'GET',
+    path: '/api/integrations/stripe/link-sales',
+    handle: async ({ companyId }) => ({ recorded: await areLinkSalesRecorded(companyId) }),
   },
   {
     method: 'GET',

@@ -1,4 +1,5 @@
 // What later areas add to customers, beside tabs of their own.
+import type { Content } from '../../frame/browser/draw.ts';
 import { placeFor } from '../../frame/browser/places.ts';
 
 /**
@@ -6,6 +7,9 @@ import { placeFor } from '../../frame/browser/places.ts';
  * filled, each customer shows what they have booked.
  */
 export const showBookings = placeFor<() => unknown>();
+
+/** Answers what the page of checkout links says above them, or null: their sales reach the books by a later area. */
+export const warnOfLinkSales = placeFor<() => Promise<Content>>();
 
 /** Opens the page on which members give customers access to their portal. */
 export const managePortal = placeFor<() => unknown>();

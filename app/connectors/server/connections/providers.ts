@@ -2,7 +2,7 @@
 import { branding } from '../../../frame/server/branding.ts';
 import { database } from '../../../frame/server/database.ts';
 import type { SchemaSection } from '../../../frame/server/schema.ts';
-import type { CatalogEntry, ListedConnection } from '../../common/integrations.ts';
+import { type CatalogEntry, type ListedConnection, MARKETPLACE_INSTALL } from '../../common/integrations.ts';
 
 interface Provider {
   slug: string;
@@ -230,13 +230,8 @@ export const catalogSeed: SchemaSection = {
 /** Shown as available while the catalog still says "coming_soon": databases keep the rows with which they began. */
 const PREVIEW_SLUGS: ReadonlySet<string> = new Set([]);
 
-/** Installed at the provider's own marketplace, which then shows a code to connect with. Their listings stand there. */
-const MARKETPLACE_LISTING_URLS: Readonly<Record<string, string>> = {
-  shopify: 'https://apps.shopify.com/corvanta-pro',
-};
-
 export const listingOf = (slug: string): string | null =>
-  Object.hasOwn(MARKETPLACE_LISTING_URLS, slug) ? MARKETPLACE_LISTING_URLS[slug]! : null;
+  Object.hasOwn(MARKETPLACE_INSTALL, slug) ? MARKETPLACE_INSTALL[slug]!.listing_url : null;
 
 export async function getCatalogForCompany(companyId: number): Promise<CatalogEntry[]> {
   const { rows: providers } = await database.query<Omit<CatalogEntry, 'connectable' | 'connections'>>(

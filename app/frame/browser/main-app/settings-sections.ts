@@ -25,6 +25,7 @@ export const settingsSections: readonly SettingsSection[] = [
   { id: 'check-printing', label: 'Check Printing', group: 'Documents' },
   { id: 'payment-gateway', label: 'Payment Gateway', group: 'Documents' },
   { id: 'ai-assistant', label: 'AI Assistant', group: 'Program' },
+  { id: 'integrations', label: 'Integrations', group: 'Program' },
   { id: 'api-keys', label: 'API keys', group: 'Program' },
   { id: 'display-mode', label: 'Display Mode', group: 'Program' },
   { id: 'updates', label: 'Software Updates', group: 'Program' },

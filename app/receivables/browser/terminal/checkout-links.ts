@@ -1,11 +1,12 @@
 // Payment pages at Stripe that anybody with the link or its code can pay at.
 import { askAndSend, deleteRecord } from '../../../frame/browser/asked-changes.ts';
-import { html, nothing } from '../../../frame/browser/draw.ts';
+import { draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { CheckoutLink } from '../../common/gateways.ts';
 import { onCheckoutLinksChanged } from '../changes.ts';
+import { warnOfLinkSales } from '../places.ts';
 import { copyCheckoutLinkUrl } from './copy-address.ts';
 
 const linkList = mountRecordList<CheckoutLink>('checkout-links', {
@@ -24,7 +25,11 @@ const linkList = mountRecordList<CheckoutLink>('checkout-links', {
     { title: 'Status', className: 'col-status roomy', show: statusBadge },
   ],
   nameOf: (link) => link.title,
-  read: async () => ({ rows: await request<CheckoutLink[]>('GET', '/api/checkout-links') }),
+  read: async () => {
+    const rows = await request<CheckoutLink[]>('GET', '/api/checkout-links');
+    if (rows.length > 0) void showWarning();
+    return { rows };
+  },
   open: showCode,
   rowActions: [
     { text: 'Copy address', icon: 'copy', reads: true, run: (link) => copyCheckoutLinkUrl(link.stripe_link_url ?? '') },
@@ -43,6 +48,16 @@ const linkList = mountRecordList<CheckoutLink>('checkout-links', {
     text: 'Make a page where people pay by card, and share its address or its code. What they pay reaches your books with the sales that are imported from Stripe.',
   },
 });
+
+const warning = document.createElement('div');
+warning.className = 'message message-warning hidden';
+document.querySelector('#checkoutLinksContent .record-list')!.before(warning);
+
+async function showWarning(): Promise<void> {
+  const text = await warnOfLinkSales.content?.();
+  warning.classList.toggle('hidden', !text);
+  draw(warning, text);
+}
 
 export async function loadCheckoutLinks(): Promise<void> {
   await linkList.load();
