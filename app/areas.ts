@@ -8,6 +8,7 @@ import { area as cfo } from './cfo/server/entry.ts';
 import { area as checks } from './checks/server/entry.ts';
 import { area as connectors } from './connectors/server/entry.ts';
 import { area as consolidation } from './consolidation/server/entry.ts';
+import { area as construction } from './construction/server/entry.ts';
 import { area as documents } from './documents/server/entry.ts';
 import type { Area } from './frame/server/area.ts';
 import { area as frame } from './frame/server/entry.ts';
@@ -64,6 +65,7 @@ export const areas: Area[] = [
   nonprofit,
   law,
   travel,
+  construction,
   support,
   practice,
   portal,

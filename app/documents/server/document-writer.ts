@@ -27,6 +27,7 @@ import {
   storeLines,
 } from './document-lines.ts';
 import { type PostedDocument, postDocument, unpostDocument } from './document-posting.ts';
+import { tellBeforeDocumentGoes } from './documents-that-go.ts';
 import { changeLineDocument, lineRefusal } from './line-documents.ts';
 import { takeNumber } from './numbers.ts';
 
@@ -215,6 +216,7 @@ export async function deleteDocument(
   stored: DocumentRow,
 ): Promise<ReopenedYear[]> {
   if (stored.journal_line_id) throw await lineRefusal(client, kind, stored);
+  await tellBeforeDocumentGoes(client, kind.type, stored);
   await kind.release?.(client, author.companyId, stored, author);
   return audited(client, kind, author, stored, 'delete', 'deleted', async () => {
     const reopenedYears = await unpostDocument(client, kind, author, stored);

@@ -4,7 +4,14 @@ import type { Runner, Transaction } from '../../frame/server/database.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import type { DocumentKind } from './document-kind.ts';
 
-type Numbered = Pick<DocumentKind, 'type' | 'table' | 'number'>;
+interface Numbered extends Pick<DocumentKind, 'type' | 'table'> {
+  number: DocumentKind['number'] & {
+    /** Counts only the numbers with this prefix: `JOB-2027-` begins anew beside `JOB-2026-`. */
+    beginsAnew?: boolean;
+  };
+}
+
+const seriesOf = ({ type, number }: Numbered) => (number.beginsAnew ? `${type} ${number.prefix}` : type);
 
 /** The number that a new document gets: the typed one, or the next of the series. A taken one is refused. */
 export async function takeNumber(
@@ -25,7 +32,12 @@ export async function takeNumber(
   await client.query(
     `UPDATE document_series SET last_number = GREATEST(last_number, $3, $4)
      WHERE company_id = $1 AND document_type = $2`,
-    [companyId, kind.type, typed ? 0 : last + 1, trailingNumber(number)],
+    [
+      companyId,
+      seriesOf(kind),
+      typed ? 0 : last + 1,
+      kind.number.beginsAnew && !number.startsWith(kind.number.prefix) ? 0 : trailingNumber(number),
+    ],
   );
   return number;
 }
@@ -34,7 +46,7 @@ export async function takeNumber(
 export async function proposeNumber(client: Runner, companyId: number, kind: Numbered): Promise<string> {
   const { rows } = await client.query<{ last_number: string }>(
     'SELECT last_number FROM document_series WHERE company_id = $1 AND document_type = $2',
-    [companyId, kind.type],
+    [companyId, seriesOf(kind)],
   );
   let last = rows[0] ? Number(rows[0].last_number) : await largestNumber(client, companyId, kind);
   while (await isTaken(client, companyId, kind, numberText(kind, last + 1))) last += 1;
@@ -54,13 +66,13 @@ export async function holdSeries(client: Transaction, companyId: number, kind: N
   const read = () =>
     client.query<{ last_number: string }>(
       'SELECT last_number FROM document_series WHERE company_id = $1 AND document_type = $2 FOR NO KEY UPDATE',
-      [companyId, kind.type],
+      [companyId, seriesOf(kind)],
     );
   const known = await read();
   if (known.rows[0]) return Number(known.rows[0].last_number);
   await client.query(
     'INSERT INTO document_series (company_id, document_type, last_number) VALUES ($1, $2, $3) ON CONFLICT DO NOTHING',
-    [companyId, kind.type, await largestNumber(client, companyId, kind)],
+    [companyId, seriesOf(kind), await largestNumber(client, companyId, kind)],
   );
   return Number((await read()).rows[0]!.last_number);
 }
@@ -69,9 +81,12 @@ export async function holdSeries(client: Transaction, companyId: number, kind: N
 async function largestNumber(client: Runner, companyId: number, { table, number }: Numbered): Promise<number> {
   const { rows } = await client.query<{ largest: string | null }>(
     `SELECT max(digits::bigint) AS largest
-     FROM (SELECT substring(${number.column} FROM '[0-9]+$') AS digits FROM ${table} WHERE company_id = $1) AS endings
+     FROM (
+       SELECT substring(${number.column} FROM '[0-9]+$') AS digits FROM ${table}
+       WHERE company_id = $1 AND starts_with(${number.column}, $2)
+     ) AS endings
      WHERE length(digits) <= ${longestCounter}`,
-    [companyId],
+    [companyId, number.beginsAnew ? number.prefix : ''],
   );
   return Number(rows[0]?.largest ?? 0);
 }

@@ -61,7 +61,7 @@ export async function requireOwn(
 /** 'Tax code' for 'tax_codes'. What a list belongs to is not said: people know only a "Location". */
 function wordOf(table: string): string {
   const word = table
-    .replace(/^(inventory|product|tracking)_/, '')
+    .replace(/^(inventory|product|tracking|cn|pm|ps|re)_/, '')
     .replace(/ies$/, 'y')
     .replace(/(?<=ss)es$|s$/, '')
     .replaceAll('_', ' ');

@@ -1,11 +1,11 @@
 // What the dialogs and tabs of law firms share.
 import { addStyles, type Content, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { field } from '../../frame/browser/form.ts';
+import * as fields from '../../frame/browser/form-fields.ts';
 import { readAmountField } from '../../frame/browser/inputs/amount-field.ts';
 import { HELP_TIPS } from '../../frame/browser/inputs/help-tips.ts';
 import { todayLocal } from '../../frame/browser/local-dates.ts';
 import { centsToDecimal } from '../../frame/common/money.ts';
-import { vxUi } from '../../nonprofit/browser/kit/vx-ui.ts';
 import type { Matter } from '../common/matters.ts';
 import styles from './law.css' with { type: 'text' };
 import { lawTips } from './law-tips.ts';
@@ -25,28 +25,20 @@ export function amountOf(id: string): string | null {
   return cents === null ? null : centsToDecimal(cents);
 }
 
-/** A field with its label. `attributes` belong to the control that it holds. */
-export function labelled(label: Content, control: Content, tip?: string): TemplateResult {
-  return html`<label class="field"><span>${label}${tip ? vxUi.tip(tip) : ''}</span>${control}</label>`;
-}
+export const labelled = (label: Content, control: Content, tip?: string): TemplateResult =>
+  fields.labelled(label, control, { tip });
 
 export const textField = (label: string, id: string, placeholder = ''): TemplateResult =>
-  labelled(label, html`<input class="form-input" id=${id} placeholder=${placeholder} autocomplete="off">`);
+  fields.textField(label, { id, placeholder });
 
-export const amountField = (label: string, id: string, isRequired = false, placeholder = ''): TemplateResult =>
-  labelled(
-    label,
-    html`<input class="form-input amount amount-field" id=${id} inputmode="decimal" autocomplete="off"
-      placeholder=${placeholder} ?required=${isRequired}>`,
-  );
+export const amountField = (label: string, id: string, required = false, placeholder = ''): TemplateResult =>
+  fields.amountField(label, { id, required, placeholder });
 
 export const dateField = (label: string, id: string, value = todayLocal(), tip?: string): TemplateResult =>
-  labelled(label, html`<input class="form-input" type="date" id=${id} value=${value}>`, tip);
+  fields.dateField(label, { id, value, tip });
 
-/** A select that a picker will stand in front of, which a label around both would confuse. */
 export const pickerField = (label: string, id: string, options: Content = '', tip?: string): TemplateResult =>
-  html`<div class="field"><label class="field-label" for=${id}>${label}${tip ? vxUi.tip(tip) : ''}</label>
-    <select id=${id}>${options}</select></div>`;
+  fields.pickerField(label, { id, tip }, options);
 
 /** The way out and the filled button of a form. */
 export const formFoot = (saveText: string, more: Content = ''): TemplateResult =>

@@ -23,7 +23,7 @@ const lists = new WeakMap<Element, RecordList<ListedMatter>>();
 
 function mountList(pane: HTMLElement): RecordList<ListedMatter> {
   const place = pane.appendChild(document.createElement('div'));
-  place.className = 'law-pane';
+  place.className = 'tab-pane';
   /** Nobody has opened a matter yet, whatever the filters say. */
   let hasNone = false;
   const list = new RecordList<ListedMatter>(place, {

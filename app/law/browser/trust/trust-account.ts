@@ -48,7 +48,7 @@ function frame(accounts: readonly TrustAccount[], account: TrustAccount): Templa
   const choose = ({ target }: Event) => {
     const id = (target as HTMLSelectElement).value;
     openLedger = null;
-    void show((target as Element).closest<HTMLElement>('.law-pane')!, { account: id });
+    void show((target as Element).closest<HTMLElement>('.tab-pane')!, { account: id });
   };
   const isApart = toCents(account.book_balance) !== toCents(account.subledger_sum);
   return html`<dl class="figures">${figure('In the books', leadingAmount(account.book_balance))}

@@ -1,7 +1,14 @@
 // Short documents of churches, preschools and others: Letter pages that are written from the top down, with one letterhead.
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
-import { flowRows, heightOfLines, PdfPaper, type PdfRow, type TextStyle } from '../../../frame/server/pdf.ts';
+import {
+  flowRows,
+  heightOfLines,
+  type PdfOptions,
+  PdfPaper,
+  type PdfRow,
+  type TextStyle,
+} from '../../../frame/server/pdf.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 
 export interface Letterhead {
@@ -38,8 +45,8 @@ export class OrgPaper {
   /** Of texts that say nothing else. */
   style: TextStyle = {};
 
-  constructor(title: string) {
-    this.paper = new PdfPaper({ title });
+  constructor(options: PdfOptions) {
+    this.paper = new PdfPaper(options);
     this.right = this.paper.width - margin;
   }
 
@@ -107,7 +114,7 @@ export class OrgPaper {
     this.y = flowRows(flowing, { y: this.y, top, bottom: this.paper.height - margin, turnPage });
   }
 
-  private turnPage(): void {
+  turnPage(): void {
     this.paper.addPage();
     this.y = margin;
   }
@@ -144,8 +151,12 @@ export function drawOrgLetterhead(document: OrgPaper, org: Letterhead): void {
 }
 
 /** `build` draws everything in one go; what it throws is the answer's refusal. */
-export async function pdfToBuffer(build: (document: OrgPaper) => void, title = 'Document'): Promise<Buffer> {
-  const document = new OrgPaper(title);
+export async function pdfToBuffer(
+  build: (document: OrgPaper) => void,
+  title = 'Document',
+  options: Omit<PdfOptions, 'title'> = {},
+): Promise<Buffer> {
+  const document = new OrgPaper({ title, ...options });
   build(document);
   return document.paper.finish();
 }

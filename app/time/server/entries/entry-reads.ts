@@ -21,7 +21,7 @@ const filter = `entry.company_id = $1 AND ($2::date IS NULL OR entry_date >= $2)
   AND ($4::integer IS NULL OR entry.customer_id = $4) AND ($5::integer IS NULL OR entry.user_id = $5)
   AND ($6::boolean IS NULL OR invoiced = $6)`;
 const listFilter = `${filter} AND ($7::integer IS NULL OR entry.project_id = $7) AND ($8::integer IS NULL OR invoice_id = $8)
-  AND ($9::boolean IS NULL OR billable = $9)`;
+  AND ($9::boolean IS NULL OR billable = $9) AND (NOT $10 OR cn_job_id IS NULL)`;
 
 const idFilter = (value: string | undefined) => (value ? (readId(value) ?? 0) : null);
 
@@ -39,11 +39,13 @@ export async function listEntries(companyId: number, query: Query): Promise<Time
     idFilter(query.project_id),
     idFilter(query.invoice_id),
     isBillable,
+    // Whoever tags hours to jobs asks for those that have none yet.
+    query.cn_job_id === 'none',
   ];
   const paging = query.page || query.limit ? readPaging(query) : null;
   const [{ rows: timeEntries }, count] = await Promise.all([
     database.query<ListedTimeEntry>(
-      `${listed} WHERE ${listFilter} ORDER BY entry_date DESC, entry.id DESC LIMIT $10 OFFSET $11`,
+      `${listed} WHERE ${listFilter} ORDER BY entry_date DESC, entry.id DESC LIMIT $11 OFFSET $12`,
       [...values, paging?.pageSize ?? null, paging ? (paging.page - 1) * paging.pageSize : 0],
     ),
     paging &&

@@ -1,0 +1,13 @@
+import { beforeDocumentGoes } from '../../documents/server/documents-that-go.ts';
+import type { Area } from '../../frame/server/area.ts';
+import { refuseIfBuiltOn } from './billing/retainage.ts';
+import { constructionRoutes } from './construction-routes.ts';
+import { schema } from './schema.ts';
+
+export const area: Area = {
+  name: 'construction',
+  schema,
+  routes: constructionRoutes,
+  edition: { key: 'construction', tables: ['cn_jobs'] },
+  connect: () => beforeDocumentGoes('invoice', refuseIfBuiltOn),
+};

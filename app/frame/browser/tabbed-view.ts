@@ -1,0 +1,73 @@
+// A view of several tabs, each a module of its own that reads its data whenever its tab is chosen.
+import { notePlace, type Place } from './address.ts';
+import { draw, html } from './draw.ts';
+import { activateHelpTips } from './inputs/help-tips.ts';
+import { askFor } from './latest.ts';
+import { mountView, registerView, type ViewMarkup, whileShown } from './view.ts';
+
+export interface ViewTab {
+  key: string;
+  title: string;
+  /** `show` fills the pane; `place` says which record or which filters it is to show. */
+  load(): Promise<{ show(pane: HTMLElement, place: Place): unknown }>;
+}
+
+export interface TabbedViewOptions extends Omit<ViewMarkup, 'tabs' | 'body'> {
+  /** Begins the element ids: `lfTab_rates` for a tab, `lfPane_rates` for what it shows. */
+  prefix: string;
+  tabs: readonly ViewTab[];
+  /** Changes after which the tab on screen reads its data anew. */
+  follows?: readonly ((listener: () => void) => unknown)[];
+  /** Runs before a tab shows. */
+  onTab?(key: string): void;
+}
+
+export type ShowTab = (key: string, place?: Place) => Promise<void>;
+
+/** Answers the function that shows a tab, with the record or the filters that `place` names in it. */
+export function mountTabbedView(
+  view: string,
+  { prefix, tabs, follows = [], onTab, ...markup }: TabbedViewOptions,
+): ShowTab {
+  const paneOf = (key: string) => document.getElementById(`${prefix}Pane_${key}`)!;
+  let shown: { key: string; place: Place } = { key: tabs[0]!.key, place: {} };
+  const showTab: ShowTab = async (asked, place = {}) => {
+    const { key, load } = tabs.find((tab) => tab.key === asked) ?? tabs[0]!;
+    const isSame = shown.key === key;
+    shown = { key, place };
+    notePlace(view, { tab: key, ...place });
+    onTab?.(key);
+    for (const tab of tabs) {
+      document.getElementById(`${prefix}Tab_${tab.key}`)!.ariaSelected = String(tab.key === key);
+      paneOf(tab.key).classList.toggle('hidden', tab.key !== key);
+      if (tab.key !== key) draw(paneOf(tab.key), null);
+    }
+    const pane = paneOf(key);
+    const asking = askFor(pane);
+    const { show } = await load();
+    if (!asking.isLatest()) return;
+    if (!isSame) draw(pane, null);
+    await show(pane, place);
+    activateHelpTips(pane);
+  };
+
+  mountView(view, {
+    ...markup,
+    tabs: tabs.map(
+      ({ key, title }) => html`<button type="button" class="tab" role="tab" id="${prefix}Tab_${key}"
+        aria-controls="${prefix}Pane_${key}" @click=${() => showTab(key)}>${title}</button>`,
+    ),
+    body: tabs.map(
+      ({ key }) =>
+        html`<div class="tab-pane hidden" role="tabpanel" id="${prefix}Pane_${key}" aria-labelledby="${prefix}Tab_${key}"></div>`,
+    ),
+  });
+  registerView(view, {
+    onShow: (options: { tab?: string; place?: Place } = {}, place: Place = {}) => {
+      const { tab, ...rest } = { ...place, ...options.place, ...(options.tab && { tab: options.tab }) };
+      return showTab(tab ?? '', rest);
+    },
+  });
+  for (const follow of follows) follow(whileShown(view, () => showTab(shown.key, shown.place)));
+  return showTab;
+}
