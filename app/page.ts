@@ -8,6 +8,7 @@ import { entry as cfo } from './cfo/browser/entry.ts';
 import { entries as checks } from './checks/browser/entry.ts';
 import { entry as connectors } from './connectors/browser/entry.ts';
 import { entry as consolidation } from './consolidation/browser/entry.ts';
+import { entry as construction } from './construction/browser/entry.ts';
 import { entry as documents } from './documents/browser/entry.ts';
 import { startPage } from './frame/browser/start.ts';
 import { entry as imports } from './imports/browser/entry.ts';
@@ -60,6 +61,7 @@ startPage([
   nonprofit,
   government,
   law,
+  construction,
   backup,
   support,
   portal,

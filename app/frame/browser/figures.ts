@@ -5,7 +5,7 @@ import { type Content, html, nothing, type TemplateResult } from './draw.ts';
 type Amount = number | string | null | undefined;
 
 /** One of the `figures` at the top of a view: `figure('Overdue', leadingAmount(overdue), 'text-danger')`. */
-export function figure(label: string, value: Content, className = ''): TemplateResult {
+export function figure(label: Content, value: Content, className = ''): TemplateResult {
   return html`<div class=${className || nothing}><dt>${label}</dt><dd>${value}</dd></div>`;
 }
 

@@ -1,8 +1,11 @@
 // A view of several tabs, each a module of its own that reads its data whenever its tab is chosen.
 import { notePlace, type Place } from './address.ts';
 import { draw, html } from './draw.ts';
+import { fillForm } from './form.ts';
 import { activateHelpTips } from './inputs/help-tips.ts';
 import { askFor } from './latest.ts';
+import { RecordList, type RecordListOptions } from './record-list.ts';
+import type { ListedRecord } from './records/record-rows.ts';
 import { mountView, registerView, type ViewMarkup, whileShown } from './view.ts';
 
 export interface ViewTab {
@@ -70,4 +73,40 @@ export function mountTabbedView(
   });
   for (const follow of follows) follow(whileShown(view, () => showTab(shown.key, shown.place)));
   return showTab;
+}
+
+const lists = new WeakMap<Element, RecordList<any>>();
+
+/**
+ * A list that fills a tab. It keeps its page and its filters while the tab is shown. Where these leave something out from the
+ * start, `hasNone` tells a company without such records from one whose records they don't match.
+ */
+export async function listInTab<Row extends ListedRecord, Summary>(
+  pane: HTMLElement,
+  options: RecordListOptions<Row, Summary>,
+  hasNone?: () => Promise<boolean>,
+): Promise<void> {
+  const known = pane.firstElementChild && lists.get(pane.firstElementChild);
+  if (known) {
+    await known.load();
+    return;
+  }
+  const place = pane.appendChild(document.createElement('div'));
+  place.className = 'tab-pane';
+  let isWhole = false;
+  const list = new RecordList<Row, Summary>(place, {
+    ...options,
+    get filtersKeepAll() {
+      return isWhole || undefined;
+    },
+    async read(query) {
+      const answer = await options.read(query);
+      isWhole = answer.rows.length === 0 && (await hasNone?.()) === true;
+      return answer;
+    },
+  });
+  lists.set(place, list);
+  const filters = place.querySelector('form');
+  if (filters) fillForm(filters, {});
+  await list.load();
 }

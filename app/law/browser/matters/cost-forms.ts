@@ -1,5 +1,4 @@
 // Costs that the firm has paid for a case, and what the case settles for.
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
@@ -7,6 +6,7 @@ import { readAmountField, writeAmountField } from '../../../frame/browser/inputs
 import { ComboSelect, fillWhenRead } from '../../../frame/browser/inputs/combo-select.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
+import { offerPdf } from '../../../frame/browser/pdf-window.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { formatMoney, sumPercentages } from '../../../frame/common/money.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
@@ -180,10 +180,4 @@ async function distribute(recoveryId: number, request_key: string): Promise<unkn
   void mattersChanged();
   if (saved.statement_pdf_url)
     void offerPdf(saved.statement_pdf_url, 'Open the settlement statement PDF for the client to sign?');
-}
-
-/** Asks once the form is closed, and opens the PDF by the click that agrees: browsers open no window later. */
-export async function offerPdf(url: string, message: string): Promise<void> {
-  if (await confirmDialog({ title: 'Done', message, confirmText: 'Open the PDF', cancelText: 'Not now' }))
-    await vxUi.openPdf(url);
 }

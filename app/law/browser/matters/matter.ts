@@ -7,6 +7,7 @@ import { formatCurrency } from '../../../frame/browser/format.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay, toLocalDateStr } from '../../../frame/browser/local-dates.ts';
+import { factList, recordPart } from '../../../frame/browser/record-parts.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { mountView, nameRecord, registerView, showContent, whileShown } from '../../../frame/browser/view.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
@@ -80,14 +81,8 @@ async function read(id: number): Promise<void> {
 
 const isSettled = ({ billing_method: method }: MatterDetail) => method === 'contingency' || method === 'hybrid';
 
-function part(title: string, heads: TemplateResult, rows: TemplateResult[], empty: string, action: unknown = nothing) {
-  return html`<section class="stack"><div class="toolbar"><h2>${title}</h2><span class="spacer"></span>${action}</div>
-    ${
-      rows.length > 0
-        ? html`<div class="table-wrap"><table class="table two-lines"><thead><tr>${heads}</tr></thead><tbody>${rows}</tbody></table></div>`
-        : html`<p class="text-muted">${empty}</p>`
-    }</section>`;
-}
+const part = (title: string, heads: TemplateResult, rows: TemplateResult[], empty: string, actions?: TemplateResult) =>
+  recordPart({ title, heads, rows, empty, actions });
 
 function settlements(matter: MatterDetail, recoveries: readonly ListedRecovery[]): TemplateResult {
   const statement = ({ id }: ListedRecovery) => vxUi.openPdf(`/api/contingency-recoveries/${id}/statement.pdf`);
@@ -175,15 +170,15 @@ function facts(matter: MatterDetail): TemplateResult {
     ['Their counsel', [matter.opposing_counsel_name, matter.opposing_counsel_firm].filter(Boolean).join(', ')],
     ['Notes', matter.notes],
   ];
-  return html`<section><h2>Details</h2><dl class="facts">${rows
-    .filter(([, value]) => value && value !== '-')
-    .map(([name, value]) => html`<div><dt>${name}</dt><dd>${value}</dd></div>`)}</dl></section>
-    ${
-      matter.status_history.length > 0
-        ? html`<section><h2>History</h2><dl class="facts">${matter.status_history.map(
-            (change) => html`<div><dt>${formatDateDisplay(toLocalDateStr(change.changed_at))}</dt>
-              <dd>${inWords(change.new_status)}${change.notes ? html`<br><span class="text-muted">${change.notes}</span>` : nothing}</dd></div>`,
-          )}</dl></section>`
-        : nothing
-    }`;
+  return html`${factList('Details', rows)}${
+    matter.status_history.length > 0
+      ? factList(
+          'History',
+          matter.status_history.map((change) => [
+            formatDateDisplay(toLocalDateStr(change.changed_at)),
+            html`${inWords(change.new_status)}${change.notes ? html`<br><span class="text-muted">${change.notes}</span>` : nothing}`,
+          ]),
+        )
+      : nothing
+  }`;
 }

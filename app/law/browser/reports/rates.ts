@@ -34,7 +34,7 @@ export async function show(pane: HTMLElement, _place: Place): Promise<void> {
   draw(pane, [addingTemplate(members), ratesTemplate(rates), markupTemplate(settings.soft_cost_markup_percent)]);
 }
 
-const addingTemplate = (members: readonly Member[]) => html`<div class="toolbar report-fields writes">
+const addingTemplate = (members: readonly Member[]) => html`<div class="toolbar fields-in-line writes">
     ${labelled(
       'Timekeeper',
       html`<select class="form-select" id="lfBrUser"><option value="">— Select —</option>${members.map(

@@ -33,7 +33,7 @@ const runButton = (run: () => unknown, name: string) =>
   html`<button type="button" class="btn" aria-label="Run ${name}" @click=${run}>${icon('report')}Run</button>`;
 
 const frame = (accounts: readonly TrustAccount[]) => html`
-  <section class="stack"><h2>Trust Ledger by Client</h2><div class="toolbar report-fields">
+  <section class="stack"><h2>Trust Ledger by Client</h2><div class="toolbar fields-in-line">
       ${labelled(
         'Trust account',
         html`<select class="form-select" id="lfRptTrust">${
@@ -49,7 +49,7 @@ const frame = (accounts: readonly TrustAccount[]) => html`
     <div class="toolbar"><p class="text-muted">Unbilled time and costs, aged from entry date — your "money on the table" report.</p>
       ${runButton(lfRunWipReport, 'work in progress')}</div>
     <div id="lfRptWip"></div></section>
-  <section class="stack"><h2>Statute-of-Limitations Watchlist</h2><div class="toolbar report-fields">
+  <section class="stack"><h2>Statute-of-Limitations Watchlist</h2><div class="toolbar fields-in-line">
       ${labelled(
         'Within (days)',
         html`<select class="form-select" id="lfRptSolDays"><option>30</option><option>60</option><option selected>90</option></select>`,

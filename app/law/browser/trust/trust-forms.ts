@@ -7,6 +7,7 @@ import { ComboSelect, fillWhenRead } from '../../../frame/browser/inputs/combo-s
 import { latest } from '../../../frame/browser/latest.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
+import { offerPdf } from '../../../frame/browser/pdf-window.ts';
 import { accountPicker, customerPicker } from '../../../frame/browser/picker.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { sumCents, toCents } from '../../../frame/common/money.ts';
@@ -29,7 +30,6 @@ import {
   textField,
   textOf,
 } from '../kit.ts';
-import { offerPdf } from '../matters/cost-forms.ts';
 import { activeAccount, chooseAccount, readTrustAccounts } from './active-account.ts';
 import { pickOperatingAccount } from './operating-account.ts';
 

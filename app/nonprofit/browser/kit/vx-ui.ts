@@ -15,8 +15,8 @@ import {
   openModal as openFrameModal,
 } from '../../../frame/browser/modal.ts';
 import { type NoticeKind, showNotice } from '../../../frame/browser/notice.ts';
-import { openPaper, showFile } from '../../../frame/browser/paper.ts';
-import { isAborted, RequestError, request, requestFile } from '../../../frame/browser/request.ts';
+import { openPdf } from '../../../frame/browser/pdf-window.ts';
+import { request } from '../../../frame/browser/request.ts';
 import { addMonths } from '../../../frame/common/dates.ts';
 import { parseFigure } from '../../../frame/common/money.ts';
 import styles from './vx-ui.css' with { type: 'text' };
@@ -38,18 +38,7 @@ export const vxUi = {
   /** Resolves to the answer; a refusal is thrown with the server's sentence. */
   api: <Answer = any>(method: string, url: string, body?: unknown): Promise<Answer> => request(method, url, body),
 
-  /** Shows a PDF in a window of its own. Call it first thing in a click: browsers open none later. */
-  async openPdf(url: string): Promise<void> {
-    const paper = openPaper('Pop-up blocked — allow pop-ups to view the PDF');
-    if (!paper) return;
-    try {
-      await showFile(paper, requestFile('GET', url));
-    } catch (error) {
-      if (isAborted(error)) return;
-      const refusal = error instanceof RequestError && error.body?.error;
-      showNotice(refusal || 'Failed to load PDF', 'error');
-    }
-  },
+  openPdf,
 
   /** Read anew each time, so that a customer of a moment ago is among them. */
   customers: () => customerList.reload(),
