@@ -33,7 +33,7 @@ export async function show(pane: HTMLElement): Promise<void> {
 
 const table = (codes: readonly CostCode[]) => html`<div class="table-wrap"><table class="table">
   <thead><tr><th class="col-number">Code</th><th>Name</th><th class="col-type">Type</th></tr></thead>
-  <tbody>${codes.map(({ code, name, cost_type }) => html`<tr><td>${code}</td><td>${name}</td><td>${cost_type}</td></tr>`)}</tbody>
+  <tbody>${codes.map(({ code, name, cost_type }) => html`<tr><td class="date">${code}</td><td>${name}</td><td>${cost_type}</td></tr>`)}</tbody>
 </table></div>`;
 
 const noCodes = () => html`<div class="empty-state">${icon('tag', 'icon-large')}<strong>No cost codes yet</strong>

@@ -101,7 +101,7 @@ const costs = (rows: readonly CostOfCode[]) =>
     heads: html`<th class="col-number">Code</th><th>Name</th><th class="col-type roomy">Type</th>
       <th class="col-quantity amount roomy">Entries</th><th class="col-amount amount">Cost</th>`,
     rows: rows.map(
-      (row) => html`<tr><td>${row.code}</td><td>${row.name}</td><td class="roomy">${row.cost_type}</td>
+      (row) => html`<tr><td class="date">${row.code}</td><td>${row.name}</td><td class="roomy">${row.cost_type}</td>
         <td class="amount roomy">${row.entry_count}</td>${amountCell(row.cost, 'col-amount')}</tr>`,
     ),
     empty: 'No costs yet. Tag bills and hours to this job, and they add up here.',

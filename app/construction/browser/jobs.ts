@@ -15,11 +15,11 @@ export const show = (pane: HTMLElement): Promise<void> =>
     {
       records: 'jobs',
       columns: [
-        { title: 'Job #', className: 'col-number roomy', show: (job) => job.job_number },
+        { title: 'Job #', className: 'col-type roomy', show: (job) => job.job_number },
         { title: 'Name', show: (job) => job.job_name },
         { title: 'Customer', show: (job) => job.customer_name ?? '' },
         { title: 'Status', className: 'col-status', show: (job) => jobStatus(job.status) },
-        { title: 'Contract', className: 'col-amount roomy', show: (job) => job.contract_amount },
+        { title: 'Contract', className: 'col-amount spare', show: (job) => job.contract_amount },
         { title: 'Cost to Date', className: 'col-amount roomy', show: (job) => job.cost_to_date },
         { title: 'Billed', className: 'col-amount', leads: true, show: (job) => job.billed_to_date },
         { title: 'Retainage Held', className: 'col-amount spare', show: (job) => job.retainage_held },

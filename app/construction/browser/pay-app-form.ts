@@ -51,7 +51,13 @@ const lines = new LineTable<{ id?: number }>({
 let jobId = 0;
 let retainagePercent = '0';
 
-export const cnOpenPayApp = (id: number): Promise<boolean> => openModal('cnPayAppModal', id);
+export async function cnOpenPayApp(id: number): Promise<boolean> {
+  const isOpen = await openModal('cnPayAppModal', id);
+  const [first] = lines.lines();
+  // The period mostly is right; what was done in it has to be typed.
+  if (isOpen) lines.fieldIn(first!, lines.fieldIn(first!, 'description').value ? 'this_period' : 'description').focus();
+  return isOpen;
+}
 
 async function fill(id: number): Promise<void> {
   const [template, { job }] = await Promise.all([
