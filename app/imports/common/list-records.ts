@@ -52,10 +52,22 @@ export const QBO_LIST_COLUMNS: Readonly<Record<ListName, Readonly<Record<string,
     country: ['country', 'billing country'],
     notes: ['notes', 'note'],
     active: ['active status', 'active', 'status'],
-    name: ['customer', 'customer name', 'customer full name', 'display name', 'name', 'contact name', '*contactname'],
+    name: [
+      'customer',
+      'client',
+      'customer name',
+      'client name',
+      'customer full name',
+      'display name',
+      'name',
+      'contact name',
+      '*contactname',
+    ],
   },
   vendors: {
     company: ['company', 'company name'],
+    first: ['first name', 'firstname', 'given name'],
+    last: ['last name', 'lastname', 'family name'],
     email: ['email', 'e-mail', 'main email', 'email address', 'emailaddress'],
     phone: ['phone', 'main phone', 'phone numbers', 'phone number', 'telephone', 'mobile'],
     street: ['street address', 'address line 1', 'bill from 1', 'address', 'billing address', 'street'],
@@ -70,6 +82,8 @@ export const QBO_LIST_COLUMNS: Readonly<Record<ListName, Readonly<Record<string,
       'vendor',
       'vendor name',
       'supplier',
+      'payee',
+      'supplier name',
       'vendor display name',
       'display name',
       'name',
@@ -131,13 +145,17 @@ export function readTableList(rows: readonly (readonly string[])[], list: ListNa
     top = rows.slice(0, 1).findIndex((cells) => {
       return QBO_LIST_COLUMNS[list].name!.includes((cells[0] ?? '').trim().toLowerCase());
     });
-  if (top < 0) return null;
+  return top < 0 ? null : { records: readRowsBelow(rows, top, list), itemGroupMembers: [] };
+}
+
+/** The rows that have a name, read by the headings in the row at `top`. */
+export function readRowsBelow(rows: readonly (readonly string[])[], top: number, list: ListName): ListRecord[] {
   const headers = rows[top]!;
   const find = columnFinder(headers.filter((header) => header.trim() !== ''));
   const places = new Map(
     Object.entries(QBO_LIST_COLUMNS[list]).map(([field, names]) => [field, headers.indexOf(find(names) ?? '\0')]),
   );
-  const records = rows.slice(top + 1).flatMap((cells) => {
+  return rows.slice(top + 1).flatMap((cells) => {
     const at = (field: string) => (cells[places.get(field) ?? -1] ?? '').trim();
     // Sums and the time of printing stand below the list.
     if (at('name') === '' && at('first') === '' && at('last') === '') return [];
@@ -145,7 +163,6 @@ export function readTableList(rows: readonly (readonly string[])[], list: ListNa
     const record = tableReaders[list](at);
     return record ? [record] : [];
   });
-  return { records, itemGroupMembers: [] };
 }
 
 type Cells = (field: string) => string;
@@ -163,13 +180,13 @@ const tableReaders: Record<ListName, (at: Cells) => ListRecord | null> = {
     });
   },
   customers: (at) => ({
-    customer_name: at('name') || [at('first'), at('last')].filter(Boolean).join(' '),
+    customer_name: nameOf(at),
     company_name: at('company'),
     ...{ first_name: at('first'), last_name: at('last') },
     ...contactOf(at),
   }),
   vendors: (at) => ({
-    vendor_name: at('name'),
+    vendor_name: nameOf(at),
     company_name: at('company'),
     payment_terms: at('terms'),
     ...contactOf(at),
@@ -209,6 +226,8 @@ const tableReaders: Record<ListName, (at: Cells) => ListRecord | null> = {
     );
   },
 };
+
+const nameOf = (at: Cells): string => at('name') || [at('first'), at('last')].filter(Boolean).join(' ');
 
 function contactOf(at: Cells): ListRecord {
   const name = at('name');

@@ -15,7 +15,7 @@ import { autoMap } from './lists/auto-map.ts';
 import { executePhase1 } from './lists/master-data.ts';
 import { parseMasterData } from './lists/parse-list.ts';
 
-const oneFile: FileRules = { field: 'file', most: 1 };
+export const oneFile: FileRules = { field: 'file', most: 1 };
 /** Years of a busy company, and lists of all its customers. */
 const large = 200 * 1024 * 1024;
 const longList = 50 * 1024 * 1024;
