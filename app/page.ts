@@ -22,6 +22,7 @@ import { entry as parties } from './parties/browser/entry.ts';
 import { entry as paymentRequests } from './payment-requests/browser/entry.ts';
 import { entry as payroll } from './payroll/browser/entry.ts';
 import { entry as portal } from './portal/browser/entry.ts';
+import { entries as practice } from './practice/browser/entry.ts';
 import { entry as purchases } from './purchases/browser/entry.ts';
 import { entry as receivables } from './receivables/browser/entry.ts';
 import { entry as reconciliation } from './reconciliation/browser/entry.ts';
@@ -64,6 +65,7 @@ startPage([
   construction,
   backup,
   support,
+  ...practice,
   portal,
   connectors,
 ]);

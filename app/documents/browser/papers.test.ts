@@ -14,7 +14,7 @@ const logo = Buffer.from(
 );
 const receivableFields = { accountNumber: '1299', accountName: 'Hotels', accountType: 'Accounts Receivable' };
 const setting = (name: string) => page.getByLabel(name, { exact: false }).first();
-const section = (name: string) => page.locator('.settings-list').getByText(name, { exact: true }).click();
+const section = (name: string) => page.locator('.side-list').getByText(name, { exact: true }).click();
 
 test('what a company chooses for its papers is what its printed invoice shows', async () => {
   const receivable = (await books.post('/api/accounts', receivableFields)).body;

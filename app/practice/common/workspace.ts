@@ -41,6 +41,13 @@ export interface ClientNote {
 
 export const taskStatuses = ['pending', 'in_progress', 'completed', 'deferred'] as const;
 
+export const taskStatusTexts: Record<(typeof taskStatuses)[number], { title: string; empty: string }> = {
+  pending: { title: 'Pending', empty: 'No pending tasks' },
+  in_progress: { title: 'In Progress', empty: 'No tasks in progress' },
+  completed: { title: 'Completed', empty: 'No completed tasks' },
+  deferred: { title: 'Deferred', empty: 'No deferred tasks' },
+};
+
 export interface ChecklistItem {
   text: string;
   completed: boolean;

@@ -12,7 +12,7 @@ const row = (text: RegExp) => page.locator('#taxCodesList tr', { hasText: text }
 
 test('a company keeps its tax codes in the settings', async () => {
   await signIn(books, '/?view=settings');
-  await page.locator('.settings-list').getByText('Sales Tax Codes').click();
+  await page.locator('.side-list').getByText('Sales Tax Codes').click();
   await page.getByRole('button', { name: 'Add tax code' }).click();
   await page.getByRole('button', { name: 'Save' }).click();
   await page.getByRole('textbox', { name: 'Code' }).fill('wa');

@@ -30,9 +30,9 @@ const view = mountView('settings', {
           </optgroup>`,
         )}
       </select></label>`,
-  body: html`<div class="settings-layout">
-    <nav class="settings-list" aria-label="Sections of the settings">${groups.map(listTemplate)}</nav>
-    <div class="settings-sections">${offered.map(sectionTemplate)}</div>
+  body: html`<div class="side-layout">
+    <nav class="side-list" aria-label="Sections of the settings">${groups.map(listTemplate)}</nav>
+    <div class="side-sections">${offered.map(sectionTemplate)}</div>
   </div>`,
 });
 
@@ -87,9 +87,9 @@ async function leaveOutBlocks(): Promise<void> {
 }
 
 function listTemplate([group, sections]: [group: string, sections: SettingsSection[]]): TemplateResult {
-  return html`<div class="settings-list-group">${group}</div>
+  return html`<div class="side-list-group">${group}</div>
     ${sections.map(
-      ({ id, label }) => html`<button type="button" class="settings-list-item" data-section-link=${id}
+      ({ id, label }) => html`<button type="button" class="side-list-item" data-section-link=${id}
         @click=${() => navigateToSettingsSection(id)}>${label}</button>`,
     )}`;
 }
@@ -135,7 +135,7 @@ async function showBlock(block: SettingsEntry, container: HTMLElement): Promise<
 function markChoice(section: string): void {
   (document.getElementById('settingsShowAll') as HTMLInputElement).checked = section === 'all';
   selector().value = section;
-  for (const link of view.querySelectorAll<HTMLElement>('.settings-list-item')) {
+  for (const link of view.querySelectorAll<HTMLElement>('.side-list-item')) {
     if (link.dataset.sectionLink === section) link.setAttribute('aria-current', 'true');
     else link.removeAttribute('aria-current');
   }

@@ -60,10 +60,12 @@ export async function sendMessage(call: CompanyCall): Promise<{ message: Account
   });
 }
 
-export async function markMessageRead({ companyId, params }: CompanyCall): Promise<{ success: true }> {
+/** Those of the open company, and what the caller has received in another one. */
+export async function markMessageRead(call: CompanyCall): Promise<{ success: true }> {
   await query(
-    'UPDATE accountant_messages SET is_read = TRUE, read_at = now() WHERE id = $1 AND company_id = $2 AND NOT is_read',
-    [readId(params.id), companyId],
+    `UPDATE accountant_messages message SET is_read = TRUE, read_at = now()
+     WHERE id = $3 AND NOT is_read AND (company_id = $4 OR ${isReceivedSql})`,
+    [requireUser(call), (await clientsOf(call)).map(({ id }) => id), readId(call.params.id), call.companyId],
   );
   return { success: true };
 }
