@@ -74,7 +74,7 @@ test('what a company chooses for its papers is what its printed invoice shows', 
   await page.getByRole('button', { name: 'Save', exact: true }).last().click();
   await notice('Template created');
   await page.getByRole('button', { name: "Edit: Ada's hotel guests" }).waitFor();
-  await page.locator('.content-title').first().scrollIntoViewIfNeeded();
+  await page.locator('.content-title:visible').first().scrollIntoViewIfNeeded();
   await screenshot('branding-settings');
 
   const customer = (await books.post('/api/customers', { customer_name: 'Harbour Hotel' })).body;

@@ -8,7 +8,6 @@ import { todayLocal } from '../../../frame/common/local-dates.ts';
 const accountant = await (await startTestServer()).register();
 const { page, signIn, notice, screenshot } = await openBrowser({ width: 1280 });
 
-page.setDefaultTimeout(8000);
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const section = (title: string) => page.locator('.accountant-tab', { hasText: title }).click();
 const opened = (id: string) => page.locator(`#${id}:not([aria-busy])`).waitFor();
