@@ -194,6 +194,11 @@ export class ShopRecords {
     this.report('stripe', 'charge.refunded', { data: { object: { id: charge.id, object: 'charge' } } }, day);
   }
 
+  /** Something else happens to the balance at Stripe, such as a dispute. */
+  moveStripeBalance(type: string, amount: number, fields: Fields = {}): void {
+    this.atStripe.push({ type, amount, fee: 0, net: amount, currency: 'usd', ...fields });
+  }
+
   /** Sends to the bank what Stripe holds. Answers the net. */
   payOutStripe(day: string, fields: Fields = {}): number {
     const transactions = this.atStripe.splice(0);
@@ -205,7 +210,7 @@ export class ShopRecords {
       currency: 'usd',
       status: 'paid',
       automatic: true,
-      arrival_date: seconds(day),
+      arrival_date: Date.parse(day) / 1000,
       created: seconds(day),
       balance_transactions: { data: [...transactions, { type: 'payout', amount: -amount, fee: 0, net: -amount }] },
       ...fields,

@@ -205,6 +205,7 @@ export const integrationSchema: SchemaSection[] = [
         place INTEGER NOT NULL, -- among the equal ones that this connection has reported
         is_itemized BOOLEAN NOT NULL DEFAULT FALSE,
         transaction_id INTEGER REFERENCES transactions ON DELETE SET NULL,
+        amended_at TIMESTAMPTZ, -- when its entry got the tax of an order that came later; people's changes are of other moments
         UNIQUE (payment_id, amount, connection_id, place)
       );
       CREATE INDEX IF NOT EXISTS integration_payment_refunds_by_company ON integration_payment_refunds (company_id);

@@ -1,23 +1,45 @@
 // An order that comes after its payment: the sale is in the books, but only the order knows its tax and shipping.
 import type { OpenDay } from '../../../automation/server/due.ts';
-import { toCents } from '../../../frame/common/money.ts';
+import { shareCents, toCents } from '../../../frame/common/money.ts';
 import type { Author } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { postEntry } from '../../../ledger/server/journal/journal.ts';
 import { editEntry } from '../../../ledger/server/journal/journal-edit.ts';
 import type { ConnectorEntry, ConnectorLine } from './connector.ts';
 import { toJournal } from './journal-lines.ts';
+import type { ListedPayment } from './payment-list.ts';
 
 export interface Amendment {
   transactionId: number;
   /** Where the money of the sale lies: these lines stay. */
   accountId: number | null;
-  entry: ConnectorEntry;
+  /** Without a memo the entry keeps its description. */
+  entry: Pick<ConnectorEntry, 'lines'> & Partial<Pick<ConnectorEntry, 'memo' | 'reference'>>;
+}
+
+/** Refunds that were booked without a word of tax take it back in the share of the order that is known now. */
+export function refundsOf(order: ConnectorEntry, payment: ListedPayment): Amendment[] {
+  const taxes = order.lines.filter((line) => line.memo?.startsWith('Sales tax - '));
+  const goods = order.lines.find((line) => !line.isMoney)!;
+  return payment.refunds.flatMap(({ is_itemized, transaction_id, cents }) => {
+    if (is_itemized || transaction_id === null) return [];
+    const shares = taxes.map((line) => ({ ...line, cents: shareCents(-line.cents, cents, payment.cents) }));
+    const lines = [{ ...goods, cents: cents - sumOf(shares) }, ...shares];
+    return [{ transactionId: transaction_id, accountId: payment.account_id, entry: { lines } }];
+  });
 }
 
 interface StoredLine extends ConnectorLine {
   transaction_id: number;
   memo: string;
+}
+
+interface StoredEntry {
+  id: number;
+  transaction_date: string;
+  description: string | null;
+  reference_number: string | null;
+  transaction_type: string;
 }
 
 /** Gives the entries the lines of their orders. What people have changed or voided since is left as they made it. */
@@ -29,8 +51,11 @@ export async function giveOrderLines(
 ): Promise<void> {
   if (amendments.length === 0) return;
   const ids = amendments.map((amendment) => amendment.transactionId);
-  const { rows: entries } = await client.query<{ id: number; transaction_date: string }>(
-    'SELECT id, transaction_date FROM transactions WHERE id = ANY ($1) AND NOT is_voided AND updated_at IS NULL',
+  const { rows: entries } = await client.query<StoredEntry>(
+    `SELECT id, transaction_date, description, reference_number, transaction_type FROM transactions entry
+     WHERE id = ANY ($1) AND NOT is_voided AND (updated_at IS NULL OR EXISTS (
+       SELECT FROM integration_payment_refunds WHERE transaction_id = entry.id AND amended_at = entry.updated_at
+     ))`,
     [ids],
   );
   const { rows } = await client.query<Omit<StoredLine, 'cents'> & { amount: string }>(
@@ -49,14 +74,24 @@ export async function giveOrderLines(
     if (sumOf(money) + sumOf(ordered) !== 0) continue;
     const day = openDay(stored.transaction_date);
     if (day.date === stored.transaction_date) {
-      const header = { transaction_date: day.date, description: entry.memo, reference_number: entry.reference };
+      const { memo = stored.description, reference = stored.reference_number } = entry;
+      const header = { transaction_date: day.date, description: memo, reference_number: reference };
       await editEntry(client, author.companyId, transactionId, header, [...money, ...ordered].map(toJournal));
+      await client.query('UPDATE integration_payment_refunds SET amended_at = now() WHERE transaction_id = $1', [
+        transactionId,
+      ]);
     } else {
       const difference = differenceOf(
         ofEntry.filter((line) => line.account_id !== accountId),
         ordered,
       );
-      await postDifference(client, author, entry, day, difference);
+      await postDifference(
+        client,
+        author,
+        { ...stored, description: entry.memo ?? stored.description },
+        day,
+        difference,
+      );
     }
   }
 }
@@ -67,15 +102,15 @@ const sumOf = (lines: readonly ConnectorLine[]) => lines.reduce((sum, line) => s
 async function postDifference(
   client: Transaction,
   { companyId, userId }: Author,
-  entry: ConnectorEntry,
+  entry: StoredEntry,
   { date, note }: OpenDay,
   lines: readonly ConnectorLine[],
 ): Promise<void> {
   if (lines.length === 0) return;
   const header = {
     transaction_date: date,
-    description: `${entry.memo}: tax and shipping. ${note}`,
-    reference_number: entry.reference,
+    description: `${entry.description}: tax and shipping. ${note}`,
+    reference_number: entry.reference_number,
     transaction_type: entry.transaction_type,
   };
   await postEntry(client, { companyId, userId, header, lines: lines.map(toJournal) });

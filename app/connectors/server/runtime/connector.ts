@@ -85,6 +85,8 @@ export interface Refused {
   reason: string;
   /** The sentence for the list of skipped items. */
   message: string;
+  /** It may settle by itself: a few passes try again before people see it. */
+  isPassing?: true;
 }
 
 /** Without entries there was nothing to post, and nothing for people to look at. */
@@ -194,6 +196,11 @@ export interface SaleLine {
 export const nothingToPost: Built = { ok: true, entries: [] };
 
 export const refuse = (reason: string, message: string): Refused => ({ ok: false, reason, message });
+
+export const refuseForNow = (reason: string, message: string): Refused => ({
+  ...refuse(reason, message),
+  isPassing: true,
+});
 
 /** The last guard of every builder: lines that don't balance are never made to. Lines over nothing are left out. */
 export function finish(entry: ConnectorEntry): BuildResult {

@@ -143,6 +143,8 @@ interface Prepared {
   needed: readonly NeededRecord[];
 }
 
+type Reason = Pick<Refused, 'reason' | 'message' | 'isPassing'>;
+
 const eventsAtOnce = 100;
 
 /** What is known of one event: its end, or what is to be posted. Null ends the pass, and the event waits. */
@@ -308,14 +310,13 @@ class Pass {
     return { ok: true, record, entries: built.entries, skipped };
   }
 
-  private skip(
-    event: EventRow,
-    recordKey: string | null,
-    { reason, message }: Pick<Refused, 'reason' | 'message'>,
-  ): Step {
+  private skip(event: EventRow, recordKey: string | null, refused: Reason): { ending: Ending } {
+    const { reason, message, isPassing } = refused;
     this.sum.skipped += 1;
     this.sum.details.push({ event_id: event.relay_event_id, reason });
-    return { ending: { event, status: 'skipped', message, reason, recordKey } };
+    const attempts = event.attempts + (isPassing ? 1 : 0);
+    const status = isPassing && attempts < MAX_ATTEMPTS ? 'pending' : 'skipped';
+    return { ending: { event, status, message, reason, recordKey, attempts } };
   }
 
   /** A notice from before the latest connection is about an earlier one. */
@@ -342,10 +343,7 @@ class Pass {
       this.sum.failed += 1;
       return null;
     }
-    const step = this.skip(event, recordKey, { reason, message });
-    if (!answer.countedRetry || !step || !('ending' in step)) return step;
-    const attempts = event.attempts + 1;
-    return { ending: { ...step.ending, attempts, status: attempts >= MAX_ATTEMPTS ? 'skipped' : 'pending' } };
+    return this.skip(event, recordKey, { reason, message, isPassing: answer.countedRetry });
   }
 
   /**
@@ -439,11 +437,7 @@ class Pass {
     const refusal = outcomes.find((outcome) => outcome.refusal)?.refusal;
     if (refusal?.reason === booksRefused) return this.failed(prepared, refusal.message, booksRefused);
     const skipped = refusal ?? prepared.skipped[0];
-    if (skipped) {
-      this.sum.skipped += 1;
-      this.sum.details.push({ event_id: event.relay_event_id, reason: skipped.reason });
-      return { event, recordKey, status: 'skipped', message: skipped.message, reason: skipped.reason };
-    }
+    if (skipped) return this.skip(event, recordKey, skipped).ending;
     const message = await this.moveGoods(prepared, outcomes[0]?.transactionId ?? null);
     if (!message) return { event, recordKey, status: 'processed' };
     this.sum.skipped += 1;

@@ -17,6 +17,7 @@ import {
   type PayoutItem,
   type Refused,
   refuse,
+  refuseForNow,
 } from './connector.ts';
 import { toJournal } from './journal-lines.ts';
 import { findOwnMoney, findOwnNames, findOwnRefunds, type OwnMoney } from './own-money.ts';
@@ -103,7 +104,7 @@ async function findMoney(
       if (accountId !== null && accountId !== clearingAccountId && accountId !== waitingIn)
         add(found.moves, accountId, -ownRefund.cents);
     } else if (item.kind === 'sale' && item.names.some((name) => ownNames.has(name))) {
-      return refuse(
+      return refuseForNow(
         'own_payment_unbooked',
         `This payout contains a payment of ${formatMoney(item.grossCents)} that ${payout.label} has taken for you and that is not in the books yet. Record it in the list of payments to be recorded, then press Retry.`,
       );

@@ -3,14 +3,22 @@
 
 import { readOpenDays } from '../../../automation/server/due.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
-import { shareCents, toCents } from '../../../frame/common/money.ts';
+import { formatMoney, shareCents, toCents } from '../../../frame/common/money.ts';
 import type { Author } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
 import { postEntries, postEntry } from '../../../ledger/server/journal/journal.ts';
 import type { Posting } from '../../../ledger/server/journal/posting.ts';
-import { type Amendment, giveOrderLines } from './amendments.ts';
-import type { ConnectionRow, Connector, ConnectorEntry, ConnectorLine, Refused } from './connector.ts';
+import { booksRefused } from '../mapping/mapping-store.ts';
+import { type Amendment, giveOrderLines, refundsOf } from './amendments.ts';
+import {
+  type ConnectionRow,
+  type Connector,
+  type ConnectorEntry,
+  type ConnectorLine,
+  type Refused,
+  refuse,
+} from './connector.ts';
 import { toJournal } from './journal-lines.ts';
 import { findOwnNames } from './own-money.ts';
 import {
@@ -211,8 +219,15 @@ function findTwin(
   if (entry.movement === 'refund') return findRefundTwin(connection, entry, payments[0], amendments);
   const twin = payments.find((payment) => payment.is_sold && payment.connection_id !== connection.id);
   if (!twin) return null;
+  const paid = entry.lines.reduce((sum, line) => sum + (line.isMoney ? line.cents : 0), 0);
+  if (entry.isItemized && !twin.is_itemized && paid !== twin.cents)
+    return refusedAs(
+      'amount_differs',
+      `${entry.memo} is over ${formatMoney(paid)}, but its payment is in your books with ${formatMoney(twin.cents)}. Divide that entry yourself: its tax and shipping can't be told from this order.`,
+    );
   if (entry.isItemized && !twin.is_itemized && twin.transaction_id !== null) {
     amendments.push({ transactionId: twin.transaction_id, accountId: twin.account_id, entry });
+    amendments.push(...refundsOf(entry, twin));
     twin.is_itemized = true;
   }
   return { isNew: false, transactionId: twin.transaction_id };
@@ -286,7 +301,7 @@ async function post(
   for (const [place, { entry, payments }] of movements.entries()) {
     const result = results[place]!;
     if (result instanceof Refusal) {
-      recorded.set(entry, refusedBy(result));
+      recorded.set(entry, refusedAs(booksRefused, result.message));
       continue;
     }
     recorded.set(entry, { isNew: true, transactionId: result.id });
@@ -294,10 +309,10 @@ async function post(
   }
 }
 
-export const refusedBy = (refusal: Refusal): Recorded => ({
+const refusedAs = (reason: string, message: string): Recorded => ({
   isNew: false,
   transactionId: null,
-  refusal: { ok: false, reason: 'books_refused', message: refusal.message },
+  refusal: refuse(reason, message),
 });
 
 function notePayment(

@@ -1,6 +1,5 @@
 // Orders and refunds of a Shopify store, which collects all payments and settles in payouts. Its events carry the whole order.
 import { readText } from '../../../frame/common/body-columns.ts';
-import { toLocalDateStr } from '../../../frame/common/local-dates.ts';
 import type { AccountMapping } from '../mapping/mapping-module.ts';
 import {
   type BuildOptions,
@@ -36,6 +35,10 @@ export function sumDuties(order: Fields): number {
 
 /** Only these orders, and their refunds, know each other by this name: Shopify keeps those of payments to itself. */
 const paymentOf = (orderId: unknown) => `shopify order ${orderId}`;
+
+/** Moments are written in the store's own time. */
+const dayOf = ({ processed_at, created_at }: Fields): string | null =>
+  readText(processed_at ?? created_at)?.slice(0, 10) ?? null;
 
 const sumTaxes = (lines: readonly Fields[]) =>
   sumOf<Fields>(
@@ -86,7 +89,7 @@ export function buildOrderEntry(order: Fields, mapping: AccountMapping, options:
   return finish({
     external_type: 'order',
     external_id: String(order.id),
-    date: toLocalDateStr(order.processed_at ?? order.created_at) || null,
+    date: dayOf(order),
     memo: `Shopify order ${readText(order.name) ?? order.id}`,
     reference: readText(order.name) ?? String(order.id),
     transaction_type: 'Sale',
@@ -144,7 +147,7 @@ export function buildRefundEntry(refund: Fields, mapping: AccountMapping, option
   return finish({
     external_type: 'refund',
     external_id: String(refund.id),
-    date: toLocalDateStr(refund.processed_at ?? refund.created_at) || null,
+    date: dayOf(refund),
     memo: `Shopify refund ${refund.id}`,
     reference: String(refund.id),
     transaction_type: 'Refund',
@@ -167,7 +170,7 @@ export function buildPayoutEntry(payout: Fields, mapping: AccountMapping, option
     .map(readItem);
   const netCents = centsOf(payout.amount);
   if (sumOf<PayoutItem>(items, (item) => item.grossCents - item.feeCents) !== netCents)
-    return refuse('unbalanced', `The parts of ${name} do not add up to what was paid out. Press Retry in a while.`);
+    return refuse('unbalanced', `The parts of ${name} do not add up to what was paid out.`);
   return {
     ok: true,
     entries: [

@@ -20,6 +20,7 @@ import {
   type PayoutItem,
   type Refused,
   refuse,
+  refuseForNow,
   type SaleLine,
 } from '../runtime/connector.ts';
 import {
@@ -378,7 +379,7 @@ export function buildPayoutEntry(payout: SquarePayout, mapping: AccountMapping, 
   const foreign = foreignCurrency(name, payout.currency, options.base_currency);
   if (foreign) return foreign;
   if (sumOf<PayoutItem>(items, (item) => item.grossCents - item.feeCents) !== net)
-    return refuse('unbalanced', `The parts of ${name} do not add up to what was paid out. Press Retry in a while.`);
+    return refuseForNow('unbalanced', `The parts of ${name} do not add up to what was paid out.`);
   const entry: ConnectorEntry = {
     external_type: 'payout',
     external_id: id,

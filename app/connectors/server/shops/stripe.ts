@@ -2,7 +2,7 @@
 // come along too: they are recorded by that.
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
-import { localDateStr } from '../../../frame/common/local-dates.ts';
+import { localDateStr, utcDateStr } from '../../../frame/common/local-dates.ts';
 import { shareCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { fromMinorUnits } from '../../../receivables/server/gateways/minor-units.ts';
@@ -18,7 +18,7 @@ import {
   nothingToPost,
   type PaymentPart,
   type PayoutItem,
-  refuse,
+  refuseForNow,
   type SaleLine,
 } from '../runtime/connector.ts';
 import { accountOf, foreignCurrency, listOf, sumOf, taxLines, unmapped } from './sale-lines.ts';
@@ -220,7 +220,8 @@ export function normalizePayout(payout: Fields): StripePayout | null {
     id,
     status: String(payout.status ?? '').toLowerCase(),
     currency,
-    date: dateOf(payout.arrival_date) ?? dateOf(payout.created),
+    // Arrivals are days, written as their midnight in Greenwich.
+    date: payout.arrival_date ? utcDateStr(new Date(payout.arrival_date * 1000)) : dateOf(payout.created),
     net: money(payout.amount, currency),
     automatic: payout.automatic !== false,
     isReady: payout.reconciliation_status !== 'in_progress',
@@ -275,10 +276,7 @@ export function buildPayoutEntry(payout: StripePayout, mapping: AccountMapping, 
   const foreign = foreignCurrency(name, payout.currency, options.base_currency);
   if (foreign) return foreign;
   if (automatic && payout.net_of_items !== net)
-    return refuse(
-      'unbalanced',
-      `The parts of payout ${id} do not add up to what Stripe paid out. Press Retry in a while.`,
-    );
+    return refuseForNow('unbalanced', `The parts of payout ${id} do not add up to what Stripe paid out.`);
   const clearingAccountId = accountOf(mapping, 'clearing_account_id')!;
   const bankAccountId = status === 'canceled' ? clearingAccountId : accountOf(mapping, 'deposit_account_id')!;
   const feeAccountId = accountOf(mapping, 'fee_expense_account_id')!;
