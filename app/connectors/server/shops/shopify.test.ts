@@ -1,0 +1,92 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { test } from 'node:test';
+import { readBalances } from '../../../../tools/testing/books.ts';
+import { startIntegrationRelay } from '../../../../tools/testing/integration-relay.ts';
+import { expectRefusal } from '../../../../tools/testing/refusal.ts';
+import { releaseAfterTests } from '../../../../tools/testing/release.ts';
+import { startTestServer } from '../../../../tools/testing/server.ts';
+import type { Fields } from '../runtime/connector.ts';
+
+const server = await startTestServer();
+const owner = await server.register();
+const relay = await startIntegrationRelay();
+
+const order = (id: number, cents: number) => ({
+  id,
+  name: `#${id}`,
+  financial_status: 'paid',
+  currency: 'USD',
+  created_at: '2027-01-01T12:00:00-05:00',
+  total_price: (cents / 100).toFixed(2),
+  subtotal_price: (cents / 100).toFixed(2),
+  total_tax: '0.00',
+  total_discounts: '0.00',
+});
+
+test('a store is connected by its code, and its payouts post once its token may read them', async () => {
+  const answers: Record<string, Fields | undefined> = {};
+  const tokens: unknown[] = [];
+  const store = createServer((request, response) => {
+    tokens.push(request.headers['x-shopify-access-token']);
+    const [path] = request.url!.split('/').slice(4).join('/').split('?');
+    response.writeHead(answers[path!] ? 200 : 403).end(JSON.stringify(answers[path!] ?? {}));
+  }).listen(0, '127.0.0.1');
+  releaseAfterTests(() => store.close());
+  await once(store, 'listening');
+  process.env.SHOPIFY_API_URL = `http://127.0.0.1:${(store.address() as AddressInfo).port}`;
+
+  const books = await owner.createCompany();
+  const listing = await books.post('/api/integrations/connect/shopify', {});
+  assert.deepEqual([listing.status, listing.body.requires_marketplace_install], [400, true]);
+  await expectRefusal(books.post('/api/integrations/claim/shopify', { claim_code: 'ABCDE-12345' }), 404, /not known/);
+  const account = { account_id: 'harbour.myshopify.com', display_name: 'Harbour', access_token: 'shpat_secret' };
+  relay.claimCodes.set('ABCDE-12345', account);
+  const claimed = await books.post('/api/integrations/claim/shopify', { claim_code: 'abcde12345' });
+  assert.equal(claimed.body.connection.status, 'active');
+  const clearing = (await books.post('/api/integrations/shopify/clearing-account')).body.account.id;
+  const { suggested } = (await books.get('/api/integrations/shopify/mapping')).body;
+  const mapping = { ...suggested, clearing_account_id: clearing };
+  assert.equal((await books.put('/api/integrations/shopify/mapping', { mapping })).status, 200);
+
+  const [reference] = [...relay.connections.keys()];
+  relay.report(reference!, 'orders/paid', order(1, 10_000));
+  const sync = async () => (await books.post('/api/integrations/connections/refresh')).body.sync;
+  assert.deepEqual(await sync(), { posted: 1, skipped: 0, failed: 0 });
+
+  // The notice of the second order was lost.
+  const today = new Date().toISOString().slice(0, 10);
+  answers['shopify_payments/payouts.json'] = {
+    payouts: [{ id: 5, status: 'paid', date: today, currency: 'USD', amount: '145.00' }],
+  };
+  answers['shopify_payments/balance/transactions.json'] = {
+    transactions: [
+      { id: 1, type: 'charge', amount: '100.00', fee: '3.20', source_order_id: 1 },
+      { id: 2, type: 'charge', amount: '50.00', fee: '1.80', source_order_id: 2 },
+      { id: 3, type: 'payout', amount: '-145.00', fee: '0.00' },
+    ],
+  };
+  answers['orders/2.json'] = { order: order(2, 5000) };
+  assert.deepEqual(await sync(), { posted: 2, skipped: 0, failed: 0 });
+  assert.deepEqual(await sync(), { posted: 0, skipped: 0, failed: 0 });
+  assert.deepEqual(await readBalances(books.companyId), {
+    'Business Checking': 145,
+    'Sales Revenue': 150,
+    'Bank Charges': 5,
+  });
+  assert.ok(tokens.every((token) => token === 'shpat_secret'));
+  assert.doesNotMatch(JSON.stringify((await books.get('/api/integrations/catalog')).body), /shpat/);
+});
+
+test('managers connect, accountants choose accounts too, and viewers read', async () => {
+  const books = await owner.createCompany();
+  const who = { accountant: await books.addMember('accountant'), bookkeeper: await books.addMember('bookkeeper') };
+  const connect = 'Only an administrator or a manager can connect and disconnect integrations.';
+  await expectRefusal(who.accountant.post('/api/integrations/connect/square', {}), 403, connect);
+  const problems = await who.accountant.put('/api/integrations/square/mapping', { mapping: {} });
+  assert.deepEqual([problems.status, problems.body.errors.length], [400, 5]);
+  await expectRefusal(who.bookkeeper.put('/api/integrations/square/mapping', { mapping: {} }), 403, /accountant/);
+  assert.equal((await who.bookkeeper.post('/api/integrations/connections/refresh')).status, 200);
+});
