@@ -8,6 +8,7 @@ import {
   trialBalance,
   trialBalanceExport,
 } from '../../../tools/testing/other-product.ts';
+import { runReport } from '../../../tools/testing/reports.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
 import { query } from '../../frame/server/database.ts';
 
@@ -25,6 +26,10 @@ const accounts = [
 
 const entries: OtherEntry[] = [
   { type: 'General Journal', date: '2025-01-01', lines: { 'First Bank': 5000, "Owner's Equity": -5000 } },
+  {
+    ...{ type: 'Invoice', date: '2025-11-20', num: '990', name: 'Harbor Tile' },
+    lines: { 'Accounts Receivable': 300, 'Merchandise Sales': -300 },
+  },
   { type: 'Check', date: '2025-12-30', num: '12', lines: { 'First Bank': -250, 'Shop Rent': 250 } },
   {
     ...{ type: 'Invoice', date: '2026-01-10', num: '1001', name: 'Harbor Tile' },
@@ -41,6 +46,16 @@ const entries: OtherEntry[] = [
   },
 ];
 const upTo = (day: string) => entries.filter(({ date }) => date > '2025-12-31' && date <= day);
+/** Each customer's name stands once, above the documents. */
+const listByCustomer = [
+  ',Type,Date,Num,Memo,Account,Split,Amount\nHarbor Tile,,,,,,,',
+  ...entries
+    .filter(({ name, date }) => name && date < '2026-04-01')
+    .map(
+      ({ type, date, num = '', lines }) =>
+        `,${type},${date},${num},,Accounts Receivable,Merchandise Sales,${lines['Accounts Receivable']}`,
+    ),
+].join('\n');
 const broken = ['Check,99/99/2026,14,,,First Bank,,20.00', 'Check,03/28/2026,15,,,First Bank,,twenty'];
 
 async function readLedger(companyId: number, day: string): Promise<Record<string, number>> {
@@ -92,10 +107,14 @@ test('a shop moves in, names what it means, brings the next month, and takes an 
   const history = file('history.csv', journalExport(upTo('2026-03-31'), broken));
   await page.locator('#p3TransactionsInput').setInputFiles(history);
   await page.getByText('The amount "twenty" can\'t be read').waitFor();
+  await page.getByLabel('I also have the lists of transactions').check();
+  await page.locator('#customerTransactionsInput').setInputFiles(file('by-customer.csv', listByCustomer));
+  await page.locator('#customerTransactionsStatus', { hasText: '3 rows' }).waitFor();
   await button('Import transactions').click();
   await isOpen('phase3ResultsModal');
   assert.match(await page.locator('#phase3Results').innerText(), /Posted\s+3\s+Here already\s+0\s+Skipped\s+2/);
   assert.equal(await page.locator('.skipped-transaction').count(), 2);
+  await notice('2 invoices and 0 bills imported');
 
   await button('Resolve…').click();
   await page
@@ -112,6 +131,14 @@ test('a shop moves in, names what it means, brings the next month, and takes an 
   const { 'Van repairs': repairs = 0, ...others } = trialBalance(entries, '2026-03-31');
   const expected = { ...others, 'Shop Rent': others['Shop Rent']! + repairs };
   assert.deepEqual(await readLedger(books.companyId, '2026-03-31'), expected);
+  const { agingBuckets } = await runReport(books.companyId, 'ar-aging', { asOfDate: '2026-03-31' });
+  const owed = Object.values(agingBuckets)
+    .flat()
+    .map(({ invoiceNumber, amountDue }: any) => [invoiceNumber, amountDue]);
+  assert.deepEqual(owed.sort(), [
+    ['1001', 108.25],
+    ['990', 250],
+  ]);
 
   await button('Start phase 4: Bills and invoices').click();
   await button('Build Bills & Invoices').click();

@@ -24,7 +24,7 @@ export const detailedReportsTemplate = () => html`<section class="stack">
   <label class="checkbox"><input type="checkbox" id="importFullBillsInvoices" @change=${toggleDetailedBillInvoiceUpload}>
     I also have the lists of transactions by customer and by vendor</label>
   <div class="stack hidden" id="detailedBillInvoiceSection">
-    <p class="text-muted">They also know who owed what before the migration date: begin them with your oldest open invoice or bill. One of the two is enough. Import the transactions first.</p>
+    <p class="text-muted">They also know who owed what before the migration date: begin them with your oldest open invoice or bill. One of the two is enough. They follow the transactions by themselves.</p>
     <div class="import-files">${kinds.map((kind) =>
       fileField({
         id: `${kind}TransactionsInput`,

@@ -12,7 +12,7 @@ import { countOf } from '../../../frame/common/words.ts';
 import { historyExports } from '../../common/export-instructions.ts';
 import type { ParsedTransactions, PreviewedTransaction } from '../../common/migration-answers.ts';
 import { downloadTransactionsTemplate } from '../import-templates.ts';
-import { detailedReportsTemplate, dropReports } from './detailed-reports.ts';
+import { detailedReportsTemplate, dropReports, importDetailedRecords } from './detailed-reports.ts';
 import { fileField, listFiles } from './file-field.ts';
 import { sendFile } from './import-runs.ts';
 import { qbImportState } from './import-state.ts';
@@ -135,9 +135,12 @@ function emptyTransactions(): void {
   field('executePhase3Btn').disabled = true;
 }
 
-/** The next file is that of another month. */
+/** The next file is that of another month. The lists of documents need the transactions first. */
 async function importTransactions(): Promise<void> {
-  if (await executePhase3Import()) emptyTransactions();
+  if (!(await executePhase3Import())) return;
+  emptyTransactions();
+  const { customerTransactions, vendorTransactions, importCompleted } = qbImportState.detailedImportData;
+  if ((customerTransactions || vendorTransactions) && !importCompleted) await importDetailedRecords();
 }
 
 function displayPhase3Preview(parsed: ParsedTransactions): void {
