@@ -142,7 +142,7 @@ export async function readLinePage(
   return { account, openingBalance: centsToNumber(opening), lines, next };
 }
 
-async function findAccount(client: Runner, companyId: number, accountId: number): Promise<LedgerAccount> {
+export async function findAccount(client: Runner, companyId: number, accountId: number): Promise<LedgerAccount> {
   const { rows } = await client.query<LedgerAccount>(
     `SELECT id, account_name AS "accountName", account_number AS "accountNumber", account_type AS "accountType"
      FROM accounts WHERE id = $1 AND company_id = $2`,

@@ -1,11 +1,12 @@
 // Projects that hours are recorded for. What was worked on them is summed up whenever they are read.
 import { type BodyColumns, readColumns, readDate, readDecimal, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
-import { database, type Runner, transaction } from '../../../frame/server/database.ts';
+import { database, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { decimalColumn, readId, readReference } from '../../../frame/server/routes.ts';
 import { type Columns, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
+import { invalidateReportCache } from '../../../ledger/server/journal/balances.ts';
 import type { Project, ProjectChoice, ProjectDetail } from '../../common/time-entries.ts';
 import { noteLinkChanges } from '../clock/cloud-state.ts';
 
@@ -99,10 +100,12 @@ export async function archiveProject(companyId: number, id: number): Promise<voi
   await transaction((client) => saveProject(client, companyId, id, { status: 'cancelled', updated_at: new Date() }));
 }
 
-async function saveProject(client: Runner, companyId: number, id: number, columns: Columns): Promise<ProjectRow> {
+async function saveProject(client: Transaction, companyId: number, id: number, columns: Columns): Promise<ProjectRow> {
   const project = await updateRow<ProjectRow>(client, 'projects', companyId, id, columns);
   if (!project) throw notFound(missingProject);
   await noteLinkChanges(client, companyId);
+  // Reports call income and costs by their projects.
+  await invalidateReportCache(companyId, client);
   return project;
 }
 
