@@ -1,8 +1,13 @@
 import type { Area } from '../../frame/server/area.ts';
 import { budgetRoutes } from './budgets/budget-routes.ts';
+import { covenantRoutes } from './covenants/covenant-routes.ts';
 import { forecastRoutes } from './forecast/forecast-routes.ts';
 import { kpiRoutes } from './kpis/kpi-routes.ts';
 import { profitabilityRoutes } from './profitability/profitability-routes.ts';
 import { schema } from './schema.ts';
 
-export const area: Area = { name: 'cfo', schema, routes: [...kpiRoutes, ...budgetRoutes, ...forecastRoutes, ...profitabilityRoutes] };
+export const area: Area = {
+  name: 'cfo',
+  schema,
+  routes: [...kpiRoutes, ...budgetRoutes, ...forecastRoutes, ...profitabilityRoutes, ...covenantRoutes],
+};

@@ -3,7 +3,7 @@ import { addDays } from '../../../frame/common/dates.ts';
 import { centsToNumber } from '../../../frame/common/money.ts';
 import { Temporal } from '../../../frame/common/temporal.ts';
 import type { KpiState } from '../../common/kpis/kpis.ts';
-import { type AccountFigures, monthsBack, type WantedFigures } from '../account-figures.ts';
+import { type AccountFigures, monthsBack, type Period, type WantedFigures } from '../account-figures.ts';
 import { type KpiKey, TYPES } from './kpi-definitions.ts';
 
 /** Beyond these, a few dollars of revenue beside large balances would give figures that tell nothing. */
@@ -39,7 +39,7 @@ export interface Components {
 }
 
 /** Books that began less than a year ago are measured over their own life, their first day included. */
-function trailingYear(date: string, firstActivity: string | null): { from: string; to: string } {
+export function trailingYear(date: string, firstActivity: string | null): Period {
   const yearAgo = monthsBack(date, 12);
   const from = firstActivity && firstActivity > yearAgo ? firstActivity : addDays(yearAgo, 1);
   return { from, to: date };

@@ -1,0 +1,136 @@
+// What lenders test, in the order in which the editor lists it.
+import type { MetricDefinition } from '../../common/covenants/covenants.ts';
+
+export const METRICS = [
+  {
+    key: 'dscr',
+    label: 'Debt service coverage',
+    short: 'DSCR',
+    unit: 'ratio',
+    operator: '>=',
+    example: '1.25',
+    kind: 'trailing',
+    roles: ['interest', 'taxes', 'depreciation', 'principal', 'distributions'],
+    help: 'Whether the business earns enough to pay its loans.',
+    formula: '(EBITDA − distributions) ÷ (interest + principal repaid), over the trailing 12 months',
+  },
+  {
+    key: 'fixed_charge_coverage',
+    label: 'Fixed charge coverage',
+    short: 'FCCR',
+    unit: 'ratio',
+    operator: '>=',
+    example: '1.15',
+    kind: 'trailing',
+    roles: ['interest', 'taxes', 'depreciation', 'principal', 'rent', 'distributions', 'capex'],
+    help: 'Whether what is left after taxes, draws and purchases of assets pays for loans and rent.',
+    formula:
+      '(EBITDA + rent − income taxes − distributions − capital expenditure) ÷ (interest + principal repaid + rent), over the trailing 12 months',
+  },
+  {
+    key: 'max_debt_to_ebitda',
+    label: 'Funded debt to EBITDA',
+    short: 'Debt / EBITDA',
+    unit: 'ratio',
+    operator: '<=',
+    example: '3.0',
+    kind: 'trailing',
+    roles: ['debt', 'interest', 'taxes', 'depreciation'],
+    help: 'How many years of earnings all borrowed money comes to.',
+    formula: 'Funded debt at the date ÷ EBITDA of the trailing 12 months',
+  },
+  {
+    key: 'current_ratio',
+    label: 'Current ratio',
+    short: 'Current ratio',
+    unit: 'ratio',
+    operator: '>=',
+    example: '1.2',
+    kind: 'balance',
+    roles: [],
+    help: 'Whether what is soon cash covers what is soon due.',
+    formula: 'Current assets ÷ current liabilities',
+  },
+  {
+    key: 'quick_ratio',
+    label: 'Quick ratio',
+    short: 'Quick ratio',
+    unit: 'ratio',
+    operator: '>=',
+    example: '1.0',
+    kind: 'balance',
+    roles: [],
+    help: 'The same without stock and prepayments.',
+    formula: '(Cash + receivables) ÷ current liabilities',
+  },
+  {
+    key: 'working_capital',
+    label: 'Working capital',
+    short: 'Working capital',
+    unit: 'currency',
+    operator: '>=',
+    example: '100000',
+    kind: 'balance',
+    roles: [],
+    help: 'What would be left if everything due soon were paid.',
+    formula: 'Current assets − current liabilities',
+  },
+  {
+    key: 'min_cash',
+    label: 'Minimum cash',
+    short: 'Cash',
+    unit: 'currency',
+    operator: '>=',
+    example: '50000',
+    kind: 'balance',
+    roles: [],
+    help: 'What all bank accounts hold together.',
+    formula: 'Balance of all accounts of the type Bank',
+  },
+  {
+    key: 'tangible_net_worth',
+    label: 'Tangible net worth',
+    short: 'Tangible net worth',
+    unit: 'currency',
+    operator: '>=',
+    example: '250000',
+    kind: 'balance',
+    roles: ['intangibles'],
+    help: 'Equity that could be turned into money.',
+    formula: 'Assets − liabilities − intangible assets',
+  },
+  {
+    key: 'debt_to_equity',
+    label: 'Debt to equity',
+    short: 'Debt / equity',
+    unit: 'ratio',
+    operator: '<=',
+    example: '2.0',
+    kind: 'balance',
+    roles: [],
+    help: 'How much is owed for each dollar of the owners.',
+    formula: 'All liabilities ÷ equity',
+  },
+  {
+    key: 'custom',
+    label: 'Another figure',
+    short: 'Custom',
+    unit: 'number',
+    operator: '>=',
+    example: null,
+    kind: 'entered',
+    roles: [],
+    help: 'For whatever the books can’t measure, such as a number of leases. You enter its value with each test.',
+    formula: 'The latest value that was entered',
+  },
+] as const satisfies readonly MetricDefinition[];
+
+export type MetricKey = (typeof METRICS)[number]['key'];
+
+const byKey = new Map<string, MetricDefinition>(METRICS.map((metric) => [metric.key, metric]));
+
+/** Undefined for a key that nobody knows. */
+export const findMetric = (key: unknown): MetricDefinition | undefined => byKey.get(String(key));
+
+/** What another version has stored counts as entered. */
+export const metricOf = (key: string): MetricDefinition => byKey.get(key) ?? byKey.get('custom')!;
