@@ -4,10 +4,11 @@ import { covenantRoutes } from './covenants/covenant-routes.ts';
 import { forecastRoutes } from './forecast/forecast-routes.ts';
 import { kpiRoutes } from './kpis/kpi-routes.ts';
 import { profitabilityRoutes } from './profitability/profitability-routes.ts';
+import { riskRoutes } from './risk/risk-routes.ts';
 import { schema } from './schema.ts';
 
 export const area: Area = {
   name: 'cfo',
   schema,
-  routes: [...kpiRoutes, ...budgetRoutes, ...forecastRoutes, ...profitabilityRoutes, ...covenantRoutes],
+  routes: [...kpiRoutes, ...budgetRoutes, ...forecastRoutes, ...profitabilityRoutes, ...covenantRoutes, ...riskRoutes],
 };

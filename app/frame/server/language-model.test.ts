@@ -15,7 +15,7 @@ const path = '/api/ai/agent-config';
 test('the key of the language model is kept encrypted, and nobody gets to see it again', async () => {
   const save = async (body: object) => (await owner.post(path, body)).body;
   const none = {
-    ...{ byo_enabled: false, model: null, general_chat: false, learning_enabled: true },
+    ...{ byo_enabled: false, model: null, general_chat: false, learning_enabled: true, unasked_enabled: true },
     ...{ has_key: false, key_last4: null },
   };
   assert.deepEqual((await books.get(path)).body, none);

@@ -29,6 +29,8 @@ export interface AgentConfig {
   general_chat: boolean;
   /** Null: nobody has decided. */
   learning_enabled: boolean | null;
+  /** Whether screens may ask the model by themselves. */
+  unasked_enabled: boolean;
 }
 
 /** The configuration as it may leave the server. */
@@ -38,6 +40,7 @@ export interface MaskedAgentConfig {
   general_chat: boolean;
   /** Requests, and what users corrected in forms, teach the maker's assistant. */
   learning_enabled: boolean;
+  unasked_enabled: boolean;
   has_key: boolean;
   key_last4: string | null;
 }
@@ -166,7 +169,7 @@ export async function getAgentConfig(): Promise<AgentConfig> {
        INSERT INTO ai_agent_config (id, provider) SELECT 1, 'anthropic' WHERE NOT EXISTS (SELECT FROM ai_agent_config)
        ON CONFLICT DO NOTHING RETURNING *
      )
-     SELECT id, provider, byo_enabled, model, max_steps, api_key, general_chat, learning_enabled
+     SELECT id, provider, byo_enabled, model, max_steps, api_key, general_chat, learning_enabled, unasked_enabled
      FROM (SELECT * FROM ai_agent_config UNION ALL SELECT * FROM made) config ORDER BY id LIMIT 1`,
   );
   // Two first readers at once: the other one has just made it.
@@ -175,9 +178,9 @@ export async function getAgentConfig(): Promise<AgentConfig> {
 }
 
 export function maskAgentConfig(config: AgentConfig): MaskedAgentConfig {
-  const { byo_enabled, model, general_chat, api_key } = config;
+  const { byo_enabled, model, general_chat, unasked_enabled, api_key } = config;
   const key = { has_key: Boolean(api_key), key_last4: api_key?.slice(-4) ?? null };
-  return { byo_enabled, model, general_chat, learning_enabled: sharesLearning(config), ...key };
+  return { byo_enabled, model, general_chat, learning_enabled: sharesLearning(config), unasked_enabled, ...key };
 }
 
 /** The included AI reads all requests anyway. With an own key none of them reaches the maker, unless the user says so. */
@@ -185,14 +188,14 @@ export const sharesLearning = (config: AgentConfig): boolean => config.learning_
 
 /** Changes what the body names. A key that was sent back as the page shows it is none. */
 export async function saveAgentConfig(body: unknown): Promise<MaskedAgentConfig> {
-  const { byo_enabled, general_chat, learning_enabled, clear_key, api_key, model } = fieldsOf(body);
+  const { byo_enabled, general_chat, learning_enabled, unasked_enabled, clear_key, api_key, model } = fieldsOf(body);
   if (model && !isAllowedModel(model)) throw badRequest('Invalid model selection');
   const { id } = await getAgentConfig();
   const newKey = typedKey(api_key);
   await database.query(
     `UPDATE ai_agent_config SET byo_enabled = COALESCE($2, byo_enabled), general_chat = COALESCE($3, general_chat),
        model = COALESCE($4, model), api_key = CASE WHEN $5 THEN NULL ELSE COALESCE($6, api_key) END,
-       learning_enabled = COALESCE($7, learning_enabled), updated_at = now()
+       learning_enabled = COALESCE($7, learning_enabled), unasked_enabled = COALESCE($8, unasked_enabled), updated_at = now()
      WHERE id = $1`,
     [
       id,
@@ -202,6 +205,7 @@ export async function saveAgentConfig(body: unknown): Promise<MaskedAgentConfig>
       clear_key === true,
       encrypt(newKey),
       readSwitch(learning_enabled),
+      readSwitch(unasked_enabled),
     ],
   );
   return maskAgentConfig(await getAgentConfig());
@@ -270,6 +274,7 @@ export const languageModelSchema: SchemaSection = {
       general_chat BOOLEAN NOT NULL DEFAULT FALSE,
       updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
     );
-    ALTER TABLE ai_agent_config ADD COLUMN IF NOT EXISTS learning_enabled BOOLEAN;`,
+    ALTER TABLE ai_agent_config ADD COLUMN IF NOT EXISTS learning_enabled BOOLEAN;
+    ALTER TABLE ai_agent_config ADD COLUMN IF NOT EXISTS unasked_enabled BOOLEAN NOT NULL DEFAULT TRUE;`,
   tables: { ai_agent_config: { kind: 'installation', encrypted: ['api_key'] } },
 };

@@ -11,6 +11,7 @@ export interface AgentConfig {
   model: string | null;
   general_chat: boolean;
   learning_enabled: boolean;
+  unasked_enabled: boolean;
 }
 
 export const AI_MODEL_NAMES: Record<string, string> = {

@@ -47,7 +47,7 @@ function show(): void {
 }
 
 function installationTemplate(): TemplateResult {
-  const { byo_enabled, has_key, key_last4, general_chat, learning_enabled, model } = config;
+  const { byo_enabled, has_key, key_last4, general_chat, learning_enabled, unasked_enabled, model } = config;
   const showFields = () => (find('aiByoFields').hidden = !isOn('aiByoToggle'));
   return html`
     ${switchRow({ id: 'aiByoToggle', title: 'Use my own Anthropic key', hint: 'Billed to your account, without a monthly limit.', isOn: byo_enabled, onChange: showFields })}
@@ -62,6 +62,7 @@ function installationTemplate(): TemplateResult {
       ${switchRow({ id: 'aiGeneralChat', title: 'Full chat', hint: 'It may also help with letters, explanations and general questions.', isOn: general_chat })}
     </div>
     ${switchRow({ id: 'aiLearning', title: 'Let the assistant learn from corrections', hint: 'Your requests, and what you changed in forms that it had filled, go to the maker.', isOn: learning_enabled })}
+    ${switchRow({ id: 'aiUnasked', title: 'Let screens ask the AI by themselves', hint: 'The risk review of the CFO center sends names and amounts of what it has found whenever it opens, which may use up an included chat.', isOn: unasked_enabled })}
     <div class="save-bar"><span id="aiTestResult" role="status"></span>
       ${has_key ? html`<button type="button" class="btn btn-quiet text-danger" id="aiClearBtn" @click=${clearKey}>Remove key</button>` : nothing}
       <button type="button" class="btn" id="aiTestBtn" @click=${test}>Test</button>
@@ -111,6 +112,7 @@ async function save(event: Event): Promise<void> {
     model: find<HTMLSelectElement>('aiModel').value,
     general_chat: isOn('aiGeneralChat'),
     learning_enabled: isOn('aiLearning'),
+    unasked_enabled: isOn('aiUnasked'),
     api_key: readKey(),
   };
   await whileBusy(event.currentTarget as HTMLButtonElement, 'Saving…', async () => {

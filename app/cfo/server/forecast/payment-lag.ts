@@ -15,15 +15,17 @@ export interface PaymentLag {
   reason?: string;
 }
 
+/** From the whole history, or from what was paid in some days. */
 export async function resolvePaymentLag(
   client: Runner,
   companyId: number,
   { payment_lag_mode: mode, payment_lag_days: days }: Pick<Forecast, 'payment_lag_mode' | 'payment_lag_days'>,
+  paidIn: { from: string; to: string } | null = null,
 ): Promise<PaymentLag> {
   const none = { effectiveMode: 'due_date', companyMedian: 0, byCustomer: new Map(), sampleSize: 0 } as const;
   if (mode === 'due_date') return none;
   if (mode === 'fixed') return { ...none, effectiveMode: 'fixed', companyMedian: days };
-  const { company, byCustomer } = await readLags(client, companyId);
+  const { company, byCustomer } = await readLags(client, companyId, paidIn);
   const sampleSize = countOf(company);
   if (sampleSize < COMPANY_MIN_SAMPLE) {
     const reason = `Only ${sampleSize} settled invoice(s) on file — need ${COMPANY_MIN_SAMPLE} before payment history means anything. Using due dates.`;
@@ -60,7 +62,11 @@ export function describeLag({
 type Lags = Map<number, number>;
 
 /** An invoice counts once, with its last payment, however many parts it was paid in. */
-async function readLags(client: Runner, companyId: number): Promise<{ company: Lags; byCustomer: Map<number, Lags> }> {
+async function readLags(
+  client: Runner,
+  companyId: number,
+  paidIn: { from: string; to: string } | null,
+): Promise<{ company: Lags; byCustomer: Map<number, Lags> }> {
   // Counted, not sorted: there are hundreds of thousands of invoices, and few different delays.
   const { rows } = await client.query<{ customer_id: number | null; lag: number; invoices: number }>(
     `SELECT customer_id, lag, count(*)::integer AS invoices
@@ -68,9 +74,10 @@ async function readLags(client: Runner, companyId: number): Promise<{ company: L
        SELECT customer_id, max(payment_date) - due_date AS lag
        FROM invoice_payment_rows payment JOIN invoices invoice ON invoice.id = payment.invoice_id
        WHERE payment.company_id = $1 AND invoice.company_id = $1 AND due_date IS NOT NULL AND payment_date IS NOT NULL
+         AND ($2::date IS NULL OR payment_date BETWEEN $2 AND $3)
        GROUP BY invoice.id
      ) settled GROUP BY customer_id, lag`,
-    [companyId],
+    [companyId, paidIn?.from ?? null, paidIn?.to ?? null],
   );
   const [company, byCustomer] = [new Map() as Lags, new Map<number, Lags>()];
   const add = (lags: Lags, lag: number, invoices: number) => lags.set(lag, (lags.get(lag) ?? 0) + invoices);
