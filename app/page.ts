@@ -33,6 +33,7 @@ import { entry as support } from './support/browser/entry.ts';
 import { entry as tax } from './tax/browser/entry.ts';
 import { entry as taxCenter } from './tax-center/browser/entry.ts';
 import { entry as time } from './time/browser/entry.ts';
+import { entry as travel } from './travel/browser/entry.ts';
 
 startPage([
   admin,
@@ -62,6 +63,7 @@ startPage([
   nonprofit,
   government,
   law,
+  travel,
   construction,
   backup,
   support,

@@ -39,7 +39,6 @@ const columnsOfRecords = `
   ), filled AS (
     SELECT t.relname, c.attname, c.attnum, CASE
         WHEN c.atttypid = 'uuid'::regtype THEN 'gen_random_uuid()'
-        WHEN c.atttypid = 'uuid'::regtype THEN 'gen_random_uuid()'
         WHEN c.attname IN ('id', 'company_id') OR c.attname LIKE '%\\_id' AND c.atttypid = 'integer'::regtype THEN $1::text
         WHEN rules.first_text IS NOT NULL THEN quote_literal(rules.first_text)
         WHEN c.atttypid = 'text'::regtype OR c.atttypid = 'varchar'::regtype AND c.atttypmod > 20 OR c.atttypmod = -1 AND c.atttypid = 'varchar'::regtype THEN quote_literal($2::text)

@@ -11,6 +11,8 @@ import { rowButton } from '../../frame/browser/records/row-button.ts';
 import { request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
 import { countOf } from '../../frame/common/words.ts';
+import { saveToBooks } from '../../ledger/browser/journal/save-to-books.ts';
+import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 import type { SalesRep } from '../common/sales-rep.ts';
 
 const modalId = 'salesRepModal';
@@ -145,22 +147,24 @@ async function save(requestKey: string): Promise<boolean> {
       'You ticked "apply to unpaid bookings" but the Default Commission % is blank. Set a % first.',
     );
   if (appliesToBookings && !(await confirmBookings(percent!))) return false;
-  const saved = await request<{ bookings_updated?: number }>(
-    id ? 'PATCH' : 'POST',
-    id ? `/api/sales-reps/${id}` : '/api/sales-reps',
-    {
-      name,
-      initials: textOf('salesRepInitials'),
-      rep_type: textOf('salesRepType'),
-      email: textOf('salesRepEmail'),
-      phone: textOf('salesRepPhone'),
-      default_commission_percent: percent,
-      notes: textOf('salesRepNotes'),
-      vendor_id: Number(field('salesRepVendor').value) || null,
-      apply_pct_to_unpaid_bookings: appliesToBookings,
-      request_key: requestKey,
-    },
-  );
+  const body = {
+    name,
+    initials: textOf('salesRepInitials'),
+    rep_type: textOf('salesRepType'),
+    email: textOf('salesRepEmail'),
+    phone: textOf('salesRepPhone'),
+    default_commission_percent: percent,
+    notes: textOf('salesRepNotes'),
+    vendor_id: Number(field('salesRepVendor').value) || null,
+    apply_pct_to_unpaid_bookings: appliesToBookings,
+    request_key: requestKey,
+  };
+  const path = id ? `/api/sales-reps/${id}` : '/api/sales-reps';
+  // The entries of the bookings change with them.
+  const saved = appliesToBookings
+    ? await saveToBooks<{ bookings_updated?: number; reopenedYears?: ReopenedYear[] }>('PATCH', path, body)
+    : await request<{ bookings_updated?: number }>(id ? 'PATCH' : 'POST', path, body);
+  if (!saved) return false;
   const { bookings_updated: count } = saved;
   const bookings = `Updated ${countOf(count ?? 0, 'unpaid booking')} to ${percent}%.`;
   showNotice(appliesToBookings && count !== undefined ? `Saved. ${bookings}` : 'Saved', 'success');

@@ -3,12 +3,12 @@ import { html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { icon } from '../../frame/browser/icons.ts';
 import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import { confirmDialog } from '../../frame/browser/modal.ts';
+import { LongRows } from '../../frame/browser/records/long-rows.ts';
 import { mayWrite } from '../../frame/browser/state.ts';
 import { formatMoney } from '../../frame/common/money.ts';
 import { countOf } from '../../frame/common/words.ts';
 import { columnSorts, nameOf, type SortColumn } from '../common/line-order.ts';
 import type { OpenLine } from '../common/sessions.ts';
-import { LongRows } from './long-rows.ts';
 import {
   centsOf,
   getReconSortMode,
@@ -36,7 +36,7 @@ class Side {
 
   constructor(key: SideKey) {
     this.key = key;
-    this.rows = new LongRows(this.part('tbody'), rowTemplate);
+    this.rows = new LongRows(this.part('tbody'), 6, rowTemplate);
   }
 
   show(lines: OpenLine[]): void {

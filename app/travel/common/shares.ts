@@ -11,10 +11,3 @@ export const commissionOn = (cents: number, percent: number | string): number =>
 
 export const agentShare = (commissionCents: number, percent: Percent): number =>
   sumPercentages([{ cents: commissionCents, percent: percent ?? usualAgentPercent }]);
-
-/** Rounded by itself: where the agent's share ends in half a cent, both together are a cent more than the commission. */
-export const houseKeep = (commissionCents: number, percent: Percent): number =>
-  sumPercentages([
-    { cents: commissionCents, percent: 100 },
-    { cents: -commissionCents, percent: percent ?? usualAgentPercent },
-  ]);

@@ -7,7 +7,7 @@ import { expectRefusal } from '../../../tools/testing/refusal.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
 import { query } from '../../frame/server/database.ts';
 import { shortCommissionMemo } from '../common/payouts.ts';
-import { agentShare, commissionOn, houseKeep } from '../common/shares.ts';
+import { agentShare, commissionOn } from '../common/shares.ts';
 
 const owner = await (await startTestServer()).register();
 
@@ -51,7 +51,7 @@ test('shares are worked out in whole cents', () => {
     [commissionOn(26290, 15), commissionOn(84550, '15.00'), commissionOn(123456, 12)],
     [3944, 12683, 14815],
   );
-  assert.deepEqual([agentShare(3, 50), houseKeep(3, 50), agentShare(14815, null)], [2, 2, 11852]);
+  assert.deepEqual([agentShare(3, 50), agentShare(14815, null)], [2, 11852]);
   const memos = [
     ['2026-06', '2026-06', null, 'Commission June 2026'],
     ['2026-06-01', '2026-07-31', null, 'Commission Jun–Jul 2026'],

@@ -11,11 +11,6 @@ import { request } from '../../../frame/browser/request.ts';
 import { formatMoney, sumPercentages } from '../../../frame/common/money.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
-import { vxUi } from '../../../nonprofit/browser/kit/vx-ui.ts';
-import type { Recovery } from '../../common/billing.ts';
-import type { MatterDetail } from '../../common/matters.ts';
-import type { TrustAccount } from '../../common/trust.ts';
-import { mattersChanged } from '../changes.ts';
 import {
   amountField,
   amountOf,
@@ -27,7 +22,12 @@ import {
   pickerField,
   textField,
   textOf,
-} from '../kit.ts';
+} from '../../../nonprofit/browser/kit/fields.ts';
+import { vxUi } from '../../../nonprofit/browser/kit/vx-ui.ts';
+import type { Recovery } from '../../common/billing.ts';
+import type { MatterDetail } from '../../common/matters.ts';
+import type { TrustAccount } from '../../common/trust.ts';
+import { mattersChanged } from '../changes.ts';
 import { pickOperatingAccount } from '../trust/operating-account.ts';
 
 interface OfferedBill {

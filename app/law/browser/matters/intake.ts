@@ -9,9 +9,6 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { customerPicker } from '../../../frame/browser/picker.ts';
 import { newRequestKey, RequestError, request } from '../../../frame/browser/request.ts';
 import { countOf } from '../../../frame/common/words.ts';
-import { vxUi } from '../../../nonprofit/browser/kit/vx-ui.ts';
-import { billingMethods, type ConflictCheck, type ConflictHits, type Matter } from '../../common/matters.ts';
-import { mattersChanged } from '../changes.ts';
 import {
   amountField,
   amountOf,
@@ -20,11 +17,13 @@ import {
   formFoot,
   idOf,
   labelled,
-  matterLabel,
-  statusBadge,
   textField,
   textOf,
-} from '../kit.ts';
+} from '../../../nonprofit/browser/kit/fields.ts';
+import { vxUi } from '../../../nonprofit/browser/kit/vx-ui.ts';
+import { billingMethods, type ConflictCheck, type ConflictHits, type Matter } from '../../common/matters.ts';
+import { mattersChanged } from '../changes.ts';
+import { matterLabel, statusBadge } from '../kit.ts';
 import { lfOpenMatterDetail } from './matter.ts';
 
 /** The latest search of this intake. */

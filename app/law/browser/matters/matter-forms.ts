@@ -6,11 +6,21 @@ import { formatCurrency } from '../../../frame/browser/format.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { newRequestKey, request } from '../../../frame/browser/request.ts';
+import {
+  amountField,
+  amountOf,
+  dateField,
+  dayOf,
+  formFoot,
+  labelled,
+  textField,
+  textOf,
+} from '../../../nonprofit/browser/kit/fields.ts';
 import { vxUi } from '../../../nonprofit/browser/kit/vx-ui.ts';
 import type { BilledWork } from '../../common/billing.ts';
 import { matterStatuses } from '../../common/matters.ts';
 import { mattersChanged } from '../changes.ts';
-import { amountField, amountOf, dateField, dayOf, formFoot, inWords, labelled, textField, textOf } from '../kit.ts';
+import { inWords } from '../kit.ts';
 
 export function lfChangeStatus(id: number, current: string): Promise<boolean> {
   const body = html`${labelled(

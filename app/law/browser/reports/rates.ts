@@ -9,8 +9,16 @@ import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { newRequestKey, request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
+import {
+  amountField,
+  amountOf,
+  dateField,
+  dayOf,
+  idOf,
+  labelled,
+  textOf,
+} from '../../../nonprofit/browser/kit/fields.ts';
 import type { BillingRate } from '../../common/billing.ts';
-import { amountField, amountOf, dateField, dayOf, idOf, labelled, textOf } from '../kit.ts';
 
 interface Member {
   id: number;

@@ -13,9 +13,9 @@ import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay, toLocalDateStr } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { newRequestKey, request } from '../../../frame/browser/request.ts';
+import { amountField, amountOf, dateField, dayOf, textField, textOf } from '../../../nonprofit/browser/kit/fields.ts';
 import { vxUi } from '../../../nonprofit/browser/kit/vx-ui.ts';
 import type { ListedRun, ThreeWayPreview, ThreeWayRun } from '../../common/trust.ts';
-import { amountField, amountOf, dateField, dayOf, textField, textOf } from '../kit.ts';
 import { activeAccount, readTrustAccounts } from './active-account.ts';
 
 /** Of the day that is set, as the server works them out. */

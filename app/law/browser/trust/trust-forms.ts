@@ -12,11 +12,6 @@ import { accountPicker, customerPicker } from '../../../frame/browser/picker.ts'
 import { request } from '../../../frame/browser/request.ts';
 import { sumCents, toCents } from '../../../frame/common/money.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
-import { vxUi } from '../../../nonprofit/browser/kit/vx-ui.ts';
-import type { ListedMatter } from '../../common/matters.ts';
-import { openStatuses } from '../../common/matters.ts';
-import type { TrustBalance, TrustPosted } from '../../common/trust.ts';
-import { mattersChanged } from '../changes.ts';
 import {
   amountField,
   amountOf,
@@ -25,11 +20,16 @@ import {
   formFoot,
   idOf,
   labelled,
-  matterLabel,
   pickerField,
   textField,
   textOf,
-} from '../kit.ts';
+} from '../../../nonprofit/browser/kit/fields.ts';
+import { vxUi } from '../../../nonprofit/browser/kit/vx-ui.ts';
+import type { ListedMatter } from '../../common/matters.ts';
+import { openStatuses } from '../../common/matters.ts';
+import type { TrustBalance, TrustPosted } from '../../common/trust.ts';
+import { mattersChanged } from '../changes.ts';
+import { matterLabel } from '../kit.ts';
 import { activeAccount, chooseAccount, readTrustAccounts } from './active-account.ts';
 import { pickOperatingAccount } from './operating-account.ts';
 

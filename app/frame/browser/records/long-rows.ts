@@ -1,23 +1,24 @@
 // The rows of a table that may have ten thousand of them: only those in sight stand in the page, so that opening, sorting and
 // ticking take as long as with ten. All rows are equally high.
-import { drawInPlace, html, repeat, type TemplateResult } from '../../frame/browser/draw.ts';
-import { onAllRowsWanted } from '../../frame/browser/records/all-rows.ts';
+import { drawInPlace, html, repeat, type TemplateResult } from '../draw.ts';
+import { onAllRowsWanted } from './all-rows.ts';
 
 /** Fewer are drawn as they are. */
 const longFrom = 150;
 /** Rows beyond both edges, for whoever scrolls. */
 const spareRows = 30;
-const columnCount = 6;
 
 export class LongRows<Row extends { id: number }> {
   private rows: readonly Row[] = [];
   private readonly body: HTMLTableSectionElement;
   private readonly template: (row: Row) => TemplateResult;
+  private readonly columnCount: number;
   private rowHeight = 33;
   private drawn = { first: 0, last: 0 };
 
-  constructor(body: HTMLTableSectionElement, template: (row: Row) => TemplateResult) {
+  constructor(body: HTMLTableSectionElement, columnCount: number, template: (row: Row) => TemplateResult) {
     this.body = body;
+    this.columnCount = columnCount;
     this.template = template;
     const follow = () => requestAnimationFrame(() => this.follow());
     // Whatever scrolls: on a phone it is the page.
@@ -42,7 +43,8 @@ export class LongRows<Row extends { id: number }> {
     if (index < 0) return;
     const { first, last } = this.drawn;
     if (index < first || index >= last) this.draw(this.around(index, index));
-    this.body.querySelector(`[data-transaction-id="${row.id}"]`)?.scrollIntoView({ block: 'nearest' });
+    const place = index - this.drawn.first;
+    this.body.querySelectorAll('tr:not(.rows-away)')[place]?.scrollIntoView({ block: 'nearest' });
   }
 
   private follow(): void {
@@ -71,7 +73,7 @@ export class LongRows<Row extends { id: number }> {
     this.drawn = { first, last: Math.min(last, this.rows.length) };
     const rows = repeat(this.rows.slice(first, last), ({ id }) => id, this.template);
     drawInPlace(this.body, html`${this.gap(first)}${rows}${this.gap(this.rows.length - this.drawn.last)}`);
-    const height = this.body.querySelector<HTMLElement>('tr[data-transaction-id]')?.offsetHeight;
+    const height = this.body.querySelector<HTMLElement>('tr:not(.rows-away)')?.offsetHeight;
     if (!height || height === this.rowHeight) return;
     this.rowHeight = height;
     if (this.rows.length >= longFrom) this.draw(this.drawn);
@@ -79,7 +81,7 @@ export class LongRows<Row extends { id: number }> {
 
   /** What stands for rows that aren't drawn. */
   private gap(rowCount: number): TemplateResult {
-    return html`<tr class="rows-away" ?hidden=${rowCount === 0}><td colspan=${columnCount}
+    return html`<tr class="rows-away" ?hidden=${rowCount === 0}><td colspan=${this.columnCount}
       style="height: ${rowCount * this.rowHeight}px"></td></tr>`;
   }
 }

@@ -1,0 +1,51 @@
+// What travel agencies find in the page.
+import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
+import { fill } from '../../frame/browser/places.ts';
+import { showBookings } from '../../receivables/browser/places.ts';
+
+const workspace = () => import('./workspace.ts');
+const form = () => import('./bookings/booking-form.ts');
+const bookings = () => import('./bookings/booking-list.ts');
+const receipts = () => import('./bookings/receive-form.ts');
+const edit = () => import('./bookings/edit-form.ts');
+const entries = () => import('./bookings/booking-entries.ts');
+const payouts = () => import('./payouts/payouts.ts');
+const stub = () => import('./payouts/stub.ts');
+
+export const entry: AreaEntry = {
+  views: [
+    {
+      view: 'travel',
+      contentId: 'travelContainer',
+      title: 'Travel Bookings',
+      icon: 'place',
+      group: 'Sales',
+      edition: 'travel_agency',
+      load: workspace,
+    },
+  ],
+  published: [
+    offer(workspace, 'loadTravelDashboard', 'travelShowTab'),
+    offer(form, 'refreshBookingDropdowns', 'travelRecalc', 'travelSaveBooking', 'travelScanConfirmation'),
+    offer(bookings, 'loadTravelBookings', 'travelClearBookingFilters', 'travelDeleteBooking', 'travelReverseReceipt'),
+    offer(receipts, 'travelOpenReceive'),
+    offer(edit, 'travelEditBooking'),
+    offer(entries, 'travelDiagnoseBooking', 'travelCopyDiag'),
+    offer(payouts, 'loadPayoutsPane', 'loadPayoutHistory', 'travelVoidPayout', 'travelDeletePayout'),
+    offer(stub, 'travelOpenStub', 'travelCloseStub', 'travelPrintStub'),
+    offer(() => import('./reports.ts'), 'loadTravelReports'),
+  ],
+  settings: [
+    {
+      section: 'preferences',
+      title: 'Travel suppliers',
+      isOffered: () => document.documentElement.dataset.editions?.split(' ').includes('travel_agency') ?? false,
+      show: async (container) => (await import('./supplier-settings.ts')).showSupplierRates(container),
+    },
+  ],
+  owners: {
+    'travel booking': async (id) => (await edit()).travelEditBooking(id),
+    'commission payout run': async () => (await workspace()).openPayouts(),
+  },
+  fills: [fill(showBookings, async () => (await workspace()).openBookings())],
+};
