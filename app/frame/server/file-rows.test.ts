@@ -35,3 +35,15 @@ test('a spreadsheet that unpacks to more than it may is refused before it does, 
   assert.deepEqual(await read(bomb), []);
   assert.ok(process.resourceUsage().maxRSS - before < 30_000, 'kilobytes');
 });
+
+test('an amount that a report writes as a formula without its result is read', async () => {
+  const book = utils.book_new();
+  utils.book_append_sheet(book, utils.aoa_to_sheet([['Rent', 11, 12, '']]));
+  const files = unzipSync(write(book, { type: 'buffer', bookType: 'xlsx' }));
+  const name = 'xl/worksheets/sheet1.xml';
+  const sheet = Buffer.from(files[name]!).toString();
+  const written = sheet.replace('<v>11</v>', '<f>-12.50</f><v></v>').replace('<v>12</v>', '<f>SUM(B1)</f>');
+  const path = join(makeTestFolder(), 'report.xlsx');
+  writeFileSync(path, zipSync({ ...files, [name]: Buffer.from(written) }));
+  assert.deepEqual(await readSheetAsRows(path), [['Rent', '-12.5', '', '']]);
+});

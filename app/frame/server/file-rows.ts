@@ -1,7 +1,7 @@
 // Tables in files that people bring from elsewhere: as CSV or as a spreadsheet, they become the same rows of texts.
 import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
-import { read, utils } from '@e965/xlsx';
+import { type CellObject, type DenseWorkSheet, read, utils } from '@e965/xlsx';
 import { unzipSync, zipSync } from 'fflate';
 import Papa from 'papaparse';
 import { utcDateStr } from '../common/local-dates.ts';
@@ -30,8 +30,11 @@ const mostUnpackedBytes = 200 * 1024 ** 2;
 export async function readSheetAsRows(path: string): Promise<string[][]> {
   const content = await readFile(path);
   try {
-    const { Sheets: sheets, SheetNames: names } = read(unpack(content), { cellDates: true, UTC: true, dense: true });
-    const rows = utils.sheet_to_json<unknown[]>(sheets[names[0]!]!, {
+    const options = { cellDates: true, UTC: true, dense: true, sheetStubs: true };
+    const { Sheets: sheets, SheetNames: names } = read(unpack(content), options);
+    const sheet = sheets[names[0]!]!;
+    takeWrittenFormulas((sheet as Partial<DenseWorkSheet>)['!data'] ?? []);
+    const rows = utils.sheet_to_json<unknown[]>(sheet, {
       header: 1,
       defval: '',
       blankrows: false,
@@ -43,6 +46,16 @@ export async function readSheetAsRows(path: string): Promise<string[][]> {
     console.warn('A spreadsheet could not be read:', (error as Error).message);
     throw badRequest('This spreadsheet cannot be read. Save it as .xlsx or .csv and try again.');
   }
+}
+
+/** Reports of other products write an amount as the formula "=-12.5", without what it comes to. */
+function takeWrittenFormulas(rows: readonly CellObject[][]): void {
+  for (const cells of rows)
+    for (const [place, cell] of (cells ?? []).entries()) {
+      if (cell?.t !== 'z') continue;
+      if (/^-?\d+(\.\d+)?$/.test(cell.f ?? '')) cells[place] = { t: 'n', v: Number(cell.f) };
+      else delete cells[place];
+    }
 }
 
 /**

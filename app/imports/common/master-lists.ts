@@ -56,7 +56,7 @@ export const singular: Record<ListName, string> = {
   employees: 'employee',
 };
 
-const leafOf = (path: string): string => path.slice(path.lastIndexOf(':') + 1).trim();
+export const leafOf = (path: string): string => path.slice(path.lastIndexOf(':') + 1).trim();
 
 /** Income accounts of items that no uploaded account is called like. The import on the server finds them by the same rule. */
 export function findUnmatchedItemIncomeAccounts(

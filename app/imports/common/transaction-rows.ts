@@ -64,7 +64,7 @@ export function readTransactions(rows: readonly (readonly string[])[], hints: Si
 }
 
 /** A row as it stands in the file, with what could be read of it. */
-interface FileRow {
+export interface FileRow {
   place: number;
   raw: RawRecord;
   date: string | null;
@@ -121,6 +121,23 @@ export const unreadableFile =
 export class UnreadableFile extends Error {}
 
 function* readTableRows(rows: readonly (readonly string[])[], hints: SideHints): Generator<FileRow[]> {
+  const { lines, columns } = readTableLines(rows);
+  const hasSides = columns.has('debit') && columns.has('credit');
+  const hasTypes = columns.has('type');
+  if (!hasSides && !debitsAreAbove(lines, hints, hasTypes)) for (const row of lines) if (row?.cents) row.cents *= -1;
+  yield* groupRows(lines);
+}
+
+export interface TableLines {
+  /** Where the headings stand; a line's `place` counts from the row below. */
+  top: number;
+  columns: ReadonlyMap<Heading, number>;
+  /** Null for rows that are no line. */
+  lines: (FileRow | null)[];
+}
+
+/** Amounts are as the file writes them, on whichever side that is. */
+export function readTableLines(rows: readonly (readonly string[])[]): TableLines {
   const top = rows.slice(0, mostRowsAbove).findIndex((cells) => findColumns(cells) !== null);
   if (top < 0) throw new UnreadableFile(unreadableFile);
   const columns = findColumns(rows[top]!)!;
@@ -135,7 +152,7 @@ function* readTableRows(rows: readonly (readonly string[])[], hints: SideHints):
     })(),
   );
   const sections: string[] = [];
-  const read: (FileRow | null)[] = body.map((cells, place) => {
+  const lines: (FileRow | null)[] = body.map((cells, place) => {
     const [date, amounts] = [at(cells, 'date'), amountHeadings.map((heading) => at(cells, heading))];
     const hasAmount = amounts.some((amount) => amount !== '');
     if (!columns.has('account') && !date) followSections(sections, cells);
@@ -159,9 +176,7 @@ function* readTableRows(rows: readonly (readonly string[])[], hints: SideHints):
       continues: date === '',
     };
   });
-  const hasTypes = columns.has('type');
-  if (!hasSides && !debitsAreAbove(read, hints, hasTypes)) for (const row of read) if (row?.cents) row.cents *= -1;
-  yield* groupRows(read);
+  return { top, columns, lines };
 }
 
 /** Reports by account name it once, above its rows: 'Expenses', 'Rent', then 'Total Rent'. */

@@ -14,6 +14,9 @@ import { parseTransactions } from './history/transaction-files.ts';
 import { autoMap } from './lists/auto-map.ts';
 import { executePhase1 } from './lists/master-data.ts';
 import { parseMasterData } from './lists/parse-list.ts';
+import { filesToMend, mendDuplicateAccounts } from './repair/duplicate-accounts.ts';
+
+import { importTemplates } from './templates/memorized-listing.ts';
 
 export const oneFile: FileRules = { field: 'file', most: 1 };
 /** Years of a busy company, and lists of all its customers. */
@@ -91,5 +94,16 @@ export const importRoutes: Route[] = [
     method: 'POST',
     path: '/api/qb-import/auto-map',
     handle: answering(({ companyId, body }: CompanyCall) => autoMap(companyId, body)),
+  },
+  {
+    ...upload,
+    accepts: filesToMend,
+    path: '/api/qb-import/fix-duplicate-children',
+    handle: answering(mendDuplicateAccounts),
+  },
+  {
+    ...run,
+    path: '/api/memorized-transactions/import-qb',
+    handle: (call) => importTemplates(authorOf(call), call.body),
   },
 ];

@@ -26,7 +26,7 @@ export const templateRoutes: Route[] = [
     method: 'POST',
     path,
     failure: 'Failed to create memorized transaction',
-    handle: async (call) => created(await createTemplate(call.companyId, actorOf(call), call.localUserId, call.body)),
+    handle: async (call) => created(await createTemplate(authorOf(call), call.body)),
   },
   {
     method: 'PATCH',

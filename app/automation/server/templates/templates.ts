@@ -6,7 +6,7 @@ import { readDate, readText } from '../../../frame/common/body-columns.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { fieldsOf, isEmptyField, validateDate } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
-import { type Actor, auditChange } from '../../../frame/server/audit.ts';
+import { type Actor, type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, query, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
@@ -112,44 +112,49 @@ const partyOf: Record<TemplateKind, MemorizedTransaction['entity_type']> = {
 };
 
 /** Stores a new template, or puts it in the place of the one that `replace_id` names, which keeps its history. */
-export function createTemplate(companyId: number, actor: Actor, userId: number | null, body: unknown) {
-  return saveOnce(companyId, body, async (client): Promise<ListedTemplate> => {
-    const fields = fieldsOf(body);
-    const kind = templateKinds.find((each) => each === fields.transaction_type);
-    if (!kind) throw badRequest(`transaction_type must be one of: ${templateKinds.join(', ')}`);
-    const start = readDay(fields.start_date, 'start date');
-    const asked = await readTemplateFields(client, companyId, kind, fields);
-    const usual = { frequency: readFrequency(fields.frequency), template_name: readName(fields.template_name) };
-    const columns = {
-      transaction_type: kind,
-      entity_type: partyOf[kind],
-      entity_id: 0,
-      days_in_advance: 0,
-      end_date: null,
-      template_data: {},
-      ...asked,
-      ...usual,
-      auto_create: asked.auto_create === true && usual.frequency !== 'manual',
-      status: 'active',
-      is_active: true,
-      created_by: userId,
-      written_by: userId,
-    };
-    const dated = { ...columns, ...datesFor(columns, start) };
-    const replacedId = readId(fields.replace_id);
-    const id = replacedId
-      ? await replaceTemplate(client, companyId, replacedId, dated)
-      : (
-          await insertRow<TemplateRow>(client, 'memorized_transactions', companyId, {
-            ...dated,
-            sort_order: await lastPosition(client, companyId),
-          })
-        ).id;
-    const summary = `Memorized transaction ${usual.template_name} ${replacedId ? 'replaced' : 'created'}`;
-    await invalidateReportCache(companyId, client);
-    auditChange(client, companyId, actor, 'memorized_transaction', id, replacedId ? 'update' : 'create', summary);
-    return readTemplate(companyId, id, client);
-  });
+export function createTemplate(author: Author, body: unknown): Promise<ListedTemplate> {
+  return saveOnce(author.companyId, body, (client) => insertTemplate(client, author, fieldsOf(body)));
+}
+
+export async function insertTemplate(
+  client: Transaction,
+  { companyId, userId, actor }: Author,
+  fields: Record<string, unknown>,
+): Promise<ListedTemplate> {
+  const kind = templateKinds.find((each) => each === fields.transaction_type);
+  if (!kind) throw badRequest(`transaction_type must be one of: ${templateKinds.join(', ')}`);
+  const start = readDay(fields.start_date, 'start date');
+  const asked = await readTemplateFields(client, companyId, kind, fields);
+  const usual = { frequency: readFrequency(fields.frequency), template_name: readName(fields.template_name) };
+  const columns = {
+    transaction_type: kind,
+    entity_type: partyOf[kind],
+    entity_id: 0,
+    days_in_advance: 0,
+    end_date: null,
+    template_data: {},
+    ...asked,
+    ...usual,
+    auto_create: asked.auto_create === true && usual.frequency !== 'manual',
+    status: 'active',
+    is_active: true,
+    created_by: userId,
+    written_by: userId,
+  };
+  const dated = { ...columns, ...datesFor(columns, start) };
+  const replacedId = readId(fields.replace_id);
+  const id = replacedId
+    ? await replaceTemplate(client, companyId, replacedId, dated)
+    : (
+        await insertRow<TemplateRow>(client, 'memorized_transactions', companyId, {
+          ...dated,
+          sort_order: await lastPosition(client, companyId),
+        })
+      ).id;
+  const summary = `Memorized transaction ${usual.template_name} ${replacedId ? 'replaced' : 'created'}`;
+  await invalidateReportCache(companyId, client);
+  auditChange(client, companyId, actor, 'memorized_transaction', id, replacedId ? 'update' : 'create', summary);
+  return readTemplate(companyId, id, client);
 }
 
 async function replaceTemplate(client: Transaction, companyId: number, id: number, columns: Columns): Promise<number> {

@@ -33,6 +33,8 @@ export interface FileSummary {
   beforeMigration: number;
   first: SourceTransaction[];
   unread: UnreadTransaction[];
+  /** As the file calls them. */
+  accounts: string[];
 }
 
 const shownAtMost = 200;
@@ -55,6 +57,7 @@ export async function readTransactionFile(file: TransactionFile): Promise<FileSu
     beforeMigration: transactions.length - later.length,
     first: transactions.slice(0, shownAtMost),
     unread,
+    accounts: [...new Set(later.flatMap(({ lines }) => lines.map(({ account }) => account)))],
   };
 }
 

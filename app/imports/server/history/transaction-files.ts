@@ -13,7 +13,8 @@ import { runInWorker } from '../../../frame/server/workers.ts';
 import type { FailedTransaction, ParsedTransactions, PreviewedTransaction } from '../../common/migration-answers.ts';
 import type { SideHints, SourceTransaction, UnreadTransaction } from '../../common/transaction-rows.ts';
 import { readHistoryStart } from '../batches/migration-date.ts';
-import { readAccountFinder } from '../finders/accounts.ts';
+import { type AccountFinder, readAccountFinder } from '../finders/accounts.ts';
+import { refuseSharedNames } from './account-list.ts';
 import type { Identity } from './known-transactions.ts';
 import type { readTransactionFile } from './transaction-file-worker.ts';
 
@@ -28,19 +29,18 @@ export async function parseTransactions({ companyId, files, body }: UploadCall):
   const [file] = files;
   if (!file) throw badRequest('No file uploaded');
   const { path, filename } = file;
-  const [hints, known, migrationDate] = await Promise.all([
-    readSideHints(companyId),
-    readKnown(companyId),
-    readHistoryStart(database, companyId),
-  ]);
+  const finder = await readAccountFinder(database, companyId);
+  const hints = sideHints(finder);
+  const [known, migrationDate] = await Promise.all([readKnown(companyId), readHistoryStart(database, companyId)]);
   const target = `${path}.read`;
   const asked = { path, filename, hints, known, migrationDate, target };
-  const { first, unread, ...counts } = await runInWorker<typeof readTransactionFile>(
+  const { first, unread, accounts, ...counts } = await runInWorker<typeof readTransactionFile>(
     reader,
     'readTransactionFile',
     asked,
     limits,
   );
+  await refuseSharedNames(accounts, finder);
   const { rows } = await database.query<{ id: number }>(
     'INSERT INTO import_files (company_id, filename, platform, transactions) VALUES ($1, $2, $3, $4) RETURNING id',
     [companyId, filename, String(body?.platform ?? '') || null, await readFile(target)],
@@ -63,8 +63,7 @@ export async function readKnown(companyId: number, client = database): Promise<I
 }
 
 /** Which names of accounts tell on which side a file writes its debits. */
-async function readSideHints(companyId: number): Promise<SideHints> {
-  const finder = await readAccountFinder(database, companyId);
+function sideHints(finder: AccountFinder): SideHints {
   const namesOf = (...types: string[]) =>
     finder.accounts
       .values()
