@@ -1,4 +1,5 @@
 // The statements of governments as tables, for the screen, for paper and for spreadsheets.
+import type { BudgetVariance, VarianceSum } from '../../../cfo/common/budgets/budgets.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import {
   describeDay,
@@ -338,6 +339,37 @@ export function encumbrancesTable(
         }),
       ),
       { kind: 'grand', label: 'Total', depth: 0, values: ['', '', null, null, totals.open] },
+    ],
+  };
+}
+
+/** The budget screen draws this one itself; paper needs a table. */
+export function budgetTable(
+  data: BudgetVariance & { fund: { name: string }; dateFrom: string; dateTo: string },
+): FundTable {
+  const { revenue, expenses, net } = data.totals;
+  const total = (kind: 'total' | 'grand', label: string, { budgeted, actual, variance }: VarianceSum): ReportRow => ({
+    ...{ kind, label, depth: 0, values: ['', budgeted, actual, variance] },
+  });
+  return {
+    title: 'Budget vs Actual',
+    company: data.fund.name,
+    period: describePeriod(data.dateFrom, data.dateTo),
+    labelTitle: 'Account',
+    columns: [{ title: 'Type', type: 'text' }, ...amounts('Budgeted', 'Actual', 'Variance')],
+    rows: [
+      ...data.variance.map(
+        (row): ReportRow => ({
+          kind: 'account',
+          label: row.account_name,
+          number: row.account_number,
+          depth: 0,
+          values: [row.account_type, row.budgeted, row.actual, row.variance],
+        }),
+      ),
+      total('total', 'Revenues', revenue),
+      total('total', 'Expenditures', expenses),
+      total('grand', 'Excess of Revenues Over Expenditures', net),
     ],
   };
 }

@@ -12,13 +12,14 @@ import { RequestError, request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { mountView, registerView, showContent } from '../../../frame/browser/view.ts';
 import { fiscalYearContaining } from '../../../ledger/common/fiscal-years.ts';
-import { PaperRefusal, printReport, saveReportCsv, saveReportPdf } from '../../../reports/browser/report-files.ts';
+import { printReport, saveReportCsv, saveReportPdf } from '../../../reports/browser/report-files.ts';
 import type { ReportTable } from '../../../reports/common/report-table.ts';
 import type { FundList } from '../../common/funds.ts';
 import { vxUi } from '../kit/vx-ui.ts';
 import {
   appropriationsTable,
   balanceByFundTable,
+  budgetTable,
   encumbrancesTable,
   type FundTable,
   renderCombinedStatement,
@@ -32,8 +33,9 @@ import { tableTemplate } from './report-article.ts';
 
 interface Report {
   title: string;
-  /** The budget screen draws its own. */
-  path: string | null;
+  path: string;
+  /** On screen, in place of the table. */
+  isOfBudget?: true;
   dates: 'day' | 'period' | 'none';
   isOfFund?: true;
   table(answer: any, openFund: number | null): FundTable;
@@ -41,13 +43,10 @@ interface Report {
   note?: string;
 }
 
-const notDrawnHere = (): never => {
-  throw new Error('The budget screen draws this report');
-};
-
 const reports: Readonly<Record<string, Report>> = {
   'balance-sheet-by-fund': {
     ...{ title: 'Balance Sheet by Fund', path: 'balance-sheet-by-fund', dates: 'day', table: balanceByFundTable },
+    note: 'Every fund keeps its books in full, so capital assets and long-term liabilities stand here too. The reconciliation to the net position takes them out of the fund balances.',
   },
   'statement-revenues-expenditures': {
     title: 'Revenues, Expenditures and Changes in Fund Balance',
@@ -65,7 +64,8 @@ const reports: Readonly<Record<string, Report>> = {
     ...{ dates: 'day', table: renderFundBalanceByClassification, tip: 'fund-balance-classification' },
   },
   'budget-vs-actual': {
-    ...{ title: 'Budget vs Actual', path: null, dates: 'period', isOfFund: true, table: notDrawnHere },
+    ...{ title: 'Budget vs Actual', path: 'budget-vs-actual', dates: 'period', isOfFund: true, isOfBudget: true },
+    table: budgetTable,
   },
   'appropriations-ledger': {
     ...{ title: 'Appropriations Ledger', path: 'appropriations-ledger', dates: 'none', isOfFund: true },
@@ -169,20 +169,16 @@ export async function renderGovernmentReport(reportKey: string): Promise<void> {
   const report = reports[reportKey];
   if (!output || !report) return;
   shown = null;
-  const fundId = report.isOfFund ? field('govReportFundSelect').value : '';
-  const [dateFrom, dateTo, asOf] = ['govDateFrom', 'govDateTo', 'govAsOf'].map((id) => field(id).value);
-  if (!report.path) return renderBudgetVsActualReport(output, { fundId, dateFrom, dateTo });
-  const asked = {
-    ...(fundId && { fund_id: fundId }),
-    ...{ day: { as_of: asOf }, period: { date_from: dateFrom, date_to: dateTo }, none: {} }[report.dates],
-  } as Record<string, string>;
+  if (report.isOfBudget) {
+    const [dateFrom, dateTo] = ['govDateFrom', 'govDateTo'].map((id) => field(id).value);
+    return renderBudgetVsActualReport(output, { fundId: field('govReportFundSelect').value, dateFrom, dateTo });
+  }
   try {
-    const reading = request('GET', `/api/reports/${report.path}?${new URLSearchParams(asked)}`);
-    const answer = await latest(output, reading);
-    if (!answer) return;
-    shown = { basis: null, filters: [], ...report.table(answer, state.companyId) };
-    output.classList.toggle('vx-wide', shown.columns.length > 3);
-    draw(output, tableTemplate(shown, report));
+    const table = await latest(output, readTable(report));
+    if (!table) return;
+    shown = table;
+    output.classList.toggle('vx-wide', table.columns.length > 3);
+    draw(output, tableTemplate(table, report));
     activateHelpTips(output);
   } catch (error) {
     if (!(error instanceof RequestError)) throw error;
@@ -190,19 +186,29 @@ export async function renderGovernmentReport(reportKey: string): Promise<void> {
   }
 }
 
-function shownTable(): ReportTable {
-  if (!shown) throw new PaperRefusal('This report is not there yet');
-  return shown;
+/** As the fields above it ask for it. */
+async function readTable({ path, dates, isOfFund, table }: Report): Promise<ReportTable> {
+  const valueIn = (id: string) => field(id).value;
+  const fundId = isOfFund ? valueIn('govReportFundSelect') : '';
+  const days = {
+    day: { as_of: valueIn('govAsOf') },
+    period: { date_from: valueIn('govDateFrom'), date_to: valueIn('govDateTo') },
+    none: {},
+  }[dates];
+  const asked = new URLSearchParams({ ...(fundId && { fund_id: fundId }), ...days });
+  return { basis: null, filters: [], ...table(await request('GET', `/api/reports/${path}?${asked}`), state.companyId) };
 }
 
+const shownTable = (): ReportTable | Promise<ReportTable> => shown ?? readTable(reports[currentGovReport]!);
+
 function openDownloads({ currentTarget }: Event): void {
-  const isBudget = reports[currentGovReport]!.path === null;
+  const { isOfBudget } = reports[currentGovReport]!;
   openRowMenu(currentTarget as HTMLElement, [
-    ...(isBudget ? [] : [{ text: 'PDF', icon: 'print' as const, run: () => saveReportPdf(shownTable) }]),
+    { text: 'PDF', icon: 'print', run: () => saveReportPdf(shownTable) },
     {
       text: 'CSV for spreadsheets',
       icon: 'columns',
-      run: () => (isBudget ? exportBvaCsv() : saveReportCsv(shownTable)),
+      run: () => (isOfBudget ? exportBvaCsv() : saveReportCsv(shownTable)),
     },
   ]);
 }

@@ -6,7 +6,7 @@ import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { companiesOpenTo, isAdminOfCompany } from '../../../frame/server/access/guards.ts';
 import { actorOf, auditChange } from '../../../frame/server/audit.ts';
-import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
+import { database, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, forbidden } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import type { CompanyCall } from '../../../frame/server/routes.ts';
@@ -64,11 +64,27 @@ async function readStored(client: Runner, id: number): Promise<StoredFund> {
   return rows[0]!;
 }
 
-async function requireOwnFund(call: CompanyCall, id: number | null): Promise<{ id: number; group: FundGroup }> {
+/** Whoever manages a company may change its record; putting it aside is up to its administrators. */
+async function requireOwnFund(
+  call: CompanyCall,
+  id: number | null,
+  purpose: 'change' | 'archive',
+): Promise<{ id: number; group: FundGroup }> {
   const group = id !== null && (await _getGovernmentGroupForCompany(call.user.id, id));
   if (!group || (await companiesOpenTo(call, [id], 'read')).length === 0) throw fundNotFound();
-  if (!(await isAdminOfCompany(call, id))) throw forbidden('Only an administrator of this fund can do this.');
+  const isAllowed = (await isAdminOfCompany(call, id)) || (purpose === 'change' && (await isManager(call.user.id, id)));
+  if (!isAllowed)
+    throw forbidden(`Only ${purpose === 'change' ? 'managers and ' : ''}administrators of this fund can do this.`);
   return { id, group };
+}
+
+async function isManager(userId: number, companyId: number): Promise<boolean> {
+  const { rowCount } = await database.query(
+    `SELECT FROM company_users member JOIN user_roles role ON role.id = role_id
+     WHERE member.user_id = $1 AND member.company_id = $2 AND role_name = 'manager'`,
+    [userId, companyId],
+  );
+  return rowCount > 0;
 }
 
 /** Waits for entries that are being posted to the fund, then counts them. */
@@ -85,7 +101,7 @@ const accrualBases = ['cash', 'accrual', 'modified_accrual'];
 const usualWindow = 60;
 
 export async function changeFund(call: CompanyCall, fundId: number | null): Promise<StoredFund> {
-  const { id } = await requireOwnFund(call, fundId);
+  const { id } = await requireOwnFund(call, fundId, 'change');
   const { fund_type, accrual_basis, measurable_available_window_days: window, name } = fieldsOf(call.body);
   const columns: Columns = {};
   return transaction(async (client) => {
@@ -173,7 +189,7 @@ export async function removeFund(
   call: CompanyCall,
   fundId: number | null,
 ): Promise<{ success: true; archived_company_id: number }> {
-  const { id, group } = await requireOwnFund(call, fundId);
+  const { id, group } = await requireOwnFund(call, fundId, 'archive');
   if (id === group.parent_company_id)
     throw badRequest('Cannot remove the primary fund. Delete the fund group instead.');
   return transaction(async (client) => {

@@ -109,6 +109,51 @@ test('each fund has its own books, and they add up to one government, closed or 
   await check();
 });
 
+test('a pump is ordered, half of it arrives and is billed; at the end of the year one order stays and one lapses', async () => {
+  const { general, add } = await openTown(owner, 'Bridgeport');
+  const [streets, water] = [await add('Streets', 'special_revenue'), await add('Waterworks', 'enterprise')];
+  const { books } = general;
+  await general.book('2024-01-02', 'Cash and Investments', 'Property Taxes', 5000);
+  const vendor = (await books.post('/api/vendors', { vendor_name: 'Pumps Inc.' })).body;
+  const order = async (unit_price: number) => {
+    const items = [{ description: 'Pump', quantity: 2, unit_price, account_id: general.accounts['Public Works'] }];
+    const body = { vendor_id: vendor.id ?? vendor.vendor?.id, po_date: '2024-11-01', items };
+    const { id } = (await books.post('/api/purchase-orders', body)).body;
+    await books.post(`/api/purchase-orders/${id}/encumber`, { encumbrance_date: '2024-11-01' });
+    return id as number;
+  };
+  const open = async () => (await report(general, 'open-encumbrances')).totals.open;
+  const pump = await order(500);
+  const { items } = (await books.get(`/api/purchase-orders/${pump}`)).body;
+  await books.patch(`/api/purchase-orders/${pump}/receive`, { items: [{ id: items[0].id, quantity_received: 1 }] });
+  assert.equal(await open(), 500);
+  assert.equal((await books.post(`/api/purchase-orders/${pump}/convert`)).status, 200);
+  assert.equal(await open(), 0);
+
+  const [kept, lapsing] = [await order(100), await order(50)];
+  const decisions = [
+    { po_id: kept, action: 'carryforward' },
+    { po_id: lapsing, action: 'lapse' },
+  ];
+  await books.post('/api/fiscal-year-close/encumbrance-decisions', { decisions, lapse_date: '2024-12-31' });
+  for (const fund of [general, streets, water])
+    assert.equal((await fund.books.post('/api/accounting/close-year', { fiscalYearEnd: '2024-12-31' })).status, 200);
+  assert.equal(await open(), 200);
+  const asOf = { as_of: '2024-12-31' };
+  const sheet = (await books.get(`/api/funds/${books.companyId}/balance-sheet?as_of=2024-12-31`)).body;
+  const { rows } = await report(general, 'fund-balance-by-classification', asOf);
+  // The pump's budget was released by what came of it in this year, and not in the last one.
+  assert.deepEqual(
+    rows.map((row: any) => [row.label, row.total]),
+    [
+      ['Committed', 1200],
+      ['Unassigned', 3800],
+    ],
+  );
+  const wide = await report(general, 'statement-of-net-position', asOf);
+  assert.deepEqual([sheet.totals.fundBalance, wide.totals.governmental.netPosition], [5000, 5000]);
+});
+
 test('a fund keeps its type once it has entries, and is put aside only without them', async () => {
   const { general, add } = await openTown(owner, 'Upton');
   const fund = await add('Pool', 'special_revenue');
