@@ -190,7 +190,7 @@ export async function renderGovernmentReport(reportKey: string): Promise<void> {
 async function readTable({ path, dates, isOfFund, table }: Report): Promise<ReportTable> {
   const valueIn = (id: string) => field(id).value;
   const fundId = isOfFund ? valueIn('govReportFundSelect') : '';
-  const days = {
+  const days: Record<string, string> = {
     day: { as_of: valueIn('govAsOf') },
     period: { date_from: valueIn('govDateFrom'), date_to: valueIn('govDateTo') },
     none: {},
