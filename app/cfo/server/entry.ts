@@ -5,10 +5,19 @@ import { forecastRoutes } from './forecast/forecast-routes.ts';
 import { kpiRoutes } from './kpis/kpi-routes.ts';
 import { profitabilityRoutes } from './profitability/profitability-routes.ts';
 import { riskRoutes } from './risk/risk-routes.ts';
+import { scenarioRoutes } from './scenarios/scenario-routes.ts';
 import { schema } from './schema.ts';
 
 export const area: Area = {
   name: 'cfo',
   schema,
-  routes: [...kpiRoutes, ...budgetRoutes, ...forecastRoutes, ...profitabilityRoutes, ...covenantRoutes, ...riskRoutes],
+  routes: [
+    ...kpiRoutes,
+    ...budgetRoutes,
+    ...forecastRoutes,
+    ...profitabilityRoutes,
+    ...covenantRoutes,
+    ...riskRoutes,
+    ...scenarioRoutes,
+  ],
 };

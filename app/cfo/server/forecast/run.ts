@@ -48,17 +48,27 @@ interface Definition {
 export async function generateForecast(
   companyId: number,
   forecastId: number,
-  { scenarioId = null, asOf = null, horizonPeriods }: RunOptions = {},
+  options: RunOptions = {},
 ): Promise<ForecastRun> {
+  const run = await cachedReport(companyId, 'cash-flow-forecast', (client) =>
+    prepareForecast(client, companyId, forecastId, options),
+  );
+  return { ...run, meta: { ...run.meta, generated_at: new Date().toISOString() } };
+}
+
+/** The key tells apart whatever changes a run, for others who keep what they make of it. */
+export async function prepareForecast(
+  client: Runner,
+  companyId: number,
+  forecastId: number,
+  { scenarioId = null, asOf = null, horizonPeriods }: RunOptions = {},
+): Promise<{ key: string; compute(): Promise<ForecastRun> }> {
   if (asOf !== null && !isCalendarDate(asOf)) throw badRequest('asOf must be a YYYY-MM-DD date');
   const today = asOf ?? todayLocal();
-  const run = await cachedReport(companyId, 'cash-flow-forecast', async (client) => {
-    const definition = await readDefinition(client, companyId, forecastId, scenarioId);
-    if (horizonPeriods) definition.forecast.horizon_periods = horizonPeriods;
-    const digest = hash('sha256', JSON.stringify(definition), 'base64url');
-    return { key: `cff2_${today}_${digest}`, compute: () => project(client, companyId, definition, today) };
-  });
-  return { ...run, meta: { ...run.meta, generated_at: new Date().toISOString() } };
+  const definition = await readDefinition(client, companyId, forecastId, scenarioId);
+  if (horizonPeriods) definition.forecast.horizon_periods = horizonPeriods;
+  const digest = hash('sha256', JSON.stringify(definition), 'base64url');
+  return { key: `cff2_${today}_${digest}`, compute: () => project(client, companyId, definition, today) };
 }
 
 async function readDefinition(
