@@ -7,6 +7,7 @@ import { profitabilityRoutes } from './profitability/profitability-routes.ts';
 import { riskRoutes } from './risk/risk-routes.ts';
 import { scenarioRoutes } from './scenarios/scenario-routes.ts';
 import { schema } from './schema.ts';
+import { taxReserveRoutes } from './tax-reserve/tax-reserve-routes.ts';
 
 export const area: Area = {
   name: 'cfo',
@@ -19,5 +20,6 @@ export const area: Area = {
     ...covenantRoutes,
     ...riskRoutes,
     ...scenarioRoutes,
+    ...taxReserveRoutes,
   ],
 };

@@ -80,6 +80,9 @@ const names = {
   distributions: /distribution|dividend|\bdraw(s|ings?)?\b/i,
 } satisfies Record<string, RegExp>;
 
+/** Not payroll, sales or property tax. */
+export const isIncomeTaxName = (name: string): boolean => names.taxes.test(name);
+
 export interface LoanOnFile {
   id: number;
   loan_name: string;
