@@ -23,6 +23,7 @@ import { area as paymentRequests } from './payment-requests/server/entry.ts';
 import { area as payroll } from './payroll/server/entry.ts';
 import { area as portal } from './portal/server/entry.ts';
 import { area as practice } from './practice/server/entry.ts';
+import { area as preschool } from './preschool/server/entry.ts';
 import { area as purchases } from './purchases/server/entry.ts';
 import { area as receivables } from './receivables/server/entry.ts';
 import { area as reconciliation } from './reconciliation/server/entry.ts';
@@ -66,6 +67,7 @@ export const areas: Area[] = [
   law,
   travel,
   construction,
+  preschool,
   support,
   practice,
   portal,

@@ -1,0 +1,216 @@
+// A preschool's month: two siblings, one with a subsidy, a late pickup, the invoices, and what the parents need for their taxes.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { readBalances } from '../../../tools/testing/books.ts';
+import { readPdf } from '../../../tools/testing/pdf.ts';
+import { checkReceivables } from '../../../tools/testing/receivables.ts';
+import { expectRefusal } from '../../../tools/testing/refusal.ts';
+import { startTestServer } from '../../../tools/testing/server.ts';
+import { addDays } from '../../frame/common/dates.ts';
+import { todayLocal } from '../../frame/common/local-dates.ts';
+import { query } from '../../frame/server/database.ts';
+import { drawStatement } from './reports/care-statements.ts';
+
+const server = await startTestServer();
+const books = await (await server.register()).createCompany('Little Oaks');
+const { companyId } = books;
+const today = todayLocal();
+
+const send = async (path: string, body: object) => {
+  const answer = await books.post(path, body);
+  assert.ok(answer.status < 300, `${path}: ${JSON.stringify(answer.body)}`);
+  return answer.body;
+};
+const read = async (path: string) => (await books.get(`/api/preschool/${path}`)).body;
+const customer = async (customerName: string) => (await send('/api/customers', { customerName })).id;
+const enroll = (body: object) => books.post('/api/preschool/children', { last_name: 'Smith', ...body });
+const run = (month: string, more: object = { preview: true }) =>
+  books.post('/api/preschool/tuition-run', { month, ...more });
+const checking = (await send('/api/accounts', { accountName: 'Checking', accountType: 'Bank', isBankAccount: true }))
+  .id;
+const smiths = await customer('Smith & Jones');
+const agency = await customer('County Childcare Fund');
+const fullDay = (await send('/api/preschool/plans', { name: 'Full day', monthly_amount: 1100 })).id;
+
+test('settings, rooms and plans take what fits, and refuse the rest in words', async () => {
+  const save = (body: object) => books.put('/api/preschool/settings', body);
+  await expectRefusal(save({ other: 1 }), 400, 'No fields to update');
+  for (const wrong of [{ invoice_due_day: 29 }, { sibling_discount_percent: 101 }, { registration_fee: -1 }])
+    await expectRefusal(save(wrong), 400, 'A value is out of range');
+  const settings = {
+    sibling_discount_percent: 10,
+    registration_fee: 75,
+    invoice_due_day: 5,
+    provider_license_number: '',
+  };
+  const saved = (await save(settings)).body;
+  assert.deepEqual([saved.registration_fee, saved.provider_license_number], ['75.00', null]);
+
+  const room = await send('/api/preschool/classrooms', { name: ' Butterflies ' });
+  assert.deepEqual(
+    [room.name, room.capacity, room.ratio_children_per_staff, room.staff_assigned],
+    ['Butterflies', 0, 10, 1],
+  );
+  const refusals: [path: string, body: object, status: number, error: string][] = [
+    ['classrooms', { name: ' ' }, 400, 'Classroom name is required'],
+    ['classrooms', { name: 'Butterflies' }, 409, 'A classroom with that name already exists'],
+    ['classrooms', { name: 'X', capacity: -1 }, 400, 'Capacity, ratio and staff must be positive numbers'],
+    ['plans', { name: 'X' }, 400, 'Plan name and monthly amount are required'],
+    ['plans', { name: 'X', monthly_amount: -1 }, 400, 'Plan name and monthly amount are required'],
+    ['plans', { name: 'Full day', monthly_amount: 1 }, 409, 'A plan with that name already exists'],
+  ];
+  for (const [path, body, status, error] of refusals)
+    await expectRefusal(books.post(`/api/preschool/${path}`, body), status, error);
+  await expectRefusal(books.patch('/api/preschool/plans/999999', { name: 'Y' }), 404, 'Plan not found');
+});
+
+test('a child moves from the waitlist to its last day', async () => {
+  const child = { family_customer_id: smiths, first_name: 'Zoe' };
+  await expectRefusal(enroll({ first_name: 'Zoe' }), 400, 'Family, first name and last name are required');
+  await expectRefusal(enroll({ ...child, classroom_id: 999_999 }), 400, 'Classroom not found');
+  await expectRefusal(enroll({ ...child, subsidy_monthly_amount: 1 }), 400, 'Choose the agency that pays the subsidy');
+  const waiting = (await enroll({ ...child, status: 'waitlist', start_date: today, add_registration_fee: true })).body;
+  assert.deepEqual([waiting.waitlist_date, waiting.start_date], [today, null]);
+  assert.deepEqual(await read('charges'), [], 'Nobody pays for waiting');
+  const change = (body: object) => books.patch(`/api/preschool/children/${waiting.id}`, body);
+  assert.equal((await change({ status: 'enrolled' })).body.start_date, today);
+  const withdraw = () => books.post(`/api/preschool/children/${waiting.id}/withdraw`, { withdraw_date: '2020-01-10' });
+  assert.equal((await withdraw()).body.withdraw_date, '2020-01-10');
+  await expectRefusal(withdraw(), 404, 'Child not found or already withdrawn');
+  await expectRefusal(change({ status: 'gone' }), 400, /^The status must be one of/);
+});
+
+test('the month is billed once to each family and agency, to the cent', async () => {
+  const emma = (
+    await enroll({
+      ...{ family_customer_id: smiths, first_name: 'Emma', tuition_plan_id: fullDay, start_date: '2026-02-01' },
+      add_registration_fee: true,
+    })
+  ).body;
+  await enroll({
+    ...{ family_customer_id: smiths, first_name: 'Liam', tuition_override: 800, start_date: '2026-03-31' },
+    ...{ subsidy_agency_customer_id: agency, subsidy_monthly_amount: 900 },
+  });
+  await enroll({ family_customer_id: smiths, first_name: 'Mia', start_date: '2026-02-01' });
+  const charge = (body: object) =>
+    books.post('/api/preschool/charges', { child_id: emma.id, charge_type: 'late_pickup', ...body });
+  const refusals: [body: object, error: string][] = [
+    [{ charge_date: '2026-03-02' }, 'Enter how many minutes late'],
+    [{ minutes_late: 3 }, 'Within the 5-minute grace period — no fee.'],
+    [{ charge_type: 'activity', amount: 5 }, 'Description is required'],
+    [{ charge_type: 'supply', description: 'Paint' }, 'Amount must be greater than zero'],
+  ];
+  for (const [body, error] of refusals) await expectRefusal(charge(body), 400, error);
+  const late = (await charge({ minutes_late: 12, charge_date: '2026-03-02' })).body;
+  assert.deepEqual([late.amount, late.description], ['7.00', 'Late pickup — Emma, 12 min']);
+  await charge({ minutes_late: 12, amount: 15, charge_date: '2026-04-01' });
+
+  const february = (await run('2026-02')).body;
+  assert.deepEqual(
+    february.invoices.map((each: any) => [each.customer_name, each.total]),
+    [['Smith & Jones', 1175]],
+    'Liam comes later, and so does the pickup',
+  );
+  const march = (await run('2026-03')).body;
+  assert.deepEqual(
+    march.invoices.map((each: any) => [each.kind, each.total, each.lines.map((line: any) => line.amount)]),
+    [
+      ['family', 1182, [1100, 800, -80, -720, 75, 7]],
+      ['subsidy', 720, [720]],
+    ],
+  );
+  assert.match(march.warnings.join(), /Mia Smith has no tuition plan.*pays \$900\.00 for Liam Smith/);
+  assert.deepEqual([march.to_create, march.total], [2, 1902]);
+
+  const post = () => run('2026-03', { preview: false, status: 'unpaid' });
+  const both = await Promise.all([post(), post()]);
+  const created = both.flatMap(({ body }) => body.created);
+  assert.equal(created.length, 2, JSON.stringify(both.map(({ body }) => body.failures)));
+  for (const { body } of both)
+    for (const failure of body.failures)
+      assert.match(failure.error, /is already billed for March 2026|Preview the month again/);
+  const again = (await post()).body;
+  assert.deepEqual([again.to_create, again.created], [0, []]);
+  await expectRefusal(books.delete(`/api/preschool/charges/${late.id}`), 422, 'Only unbilled charges can be removed.');
+  const balances = await readBalances(companyId);
+  assert.deepEqual(
+    [
+      'Tuition Income',
+      'Tuition Discounts',
+      'Childcare Subsidy Income',
+      'Childcare Fees Income',
+      'Registration Fee Income',
+    ].map((name) => balances[name]),
+    [1180, -80, 720, 7, 75],
+  );
+
+  const april = (await run('2026-04', { preview: false, status: 'draft' })).body;
+  assert.equal(april.created.length, 2);
+  await books.delete(`/api/invoices/${april.created.find((each: any) => each.kind === 'family').invoice_id}`);
+  assert.deepEqual(
+    (await read('charges')).map((each: any) => each.amount),
+    ['15.00'],
+    'A deleted draft frees its charges',
+  );
+  assert.equal((await run('2026-04')).body.to_create, 1);
+  await expectRefusal(run('2026-13'), 400, /^Choose the month/);
+  await checkReceivables(companyId);
+});
+
+test('families see what they paid themselves, and the school who owes how long', async () => {
+  const [march] = (
+    await query<{ id: number; total_amount: string }>(
+      `SELECT id, total_amount FROM invoices JOIN ps_billed_invoices ON invoice_id = id WHERE kind = 'family'`,
+    )
+  ).rows;
+  const pay = (customerId: number, invoice_id: number, payment_date: string, amount: number) =>
+    send(`/api/customers/${customerId}/payments`, {
+      ...{ payment_date, payment_amount: amount, payment_method: 'Check', deposit_to_account_id: checking },
+      applications: [{ invoice_id, amount_applied: amount }],
+    });
+  await pay(smiths, march!.id, '2026-12-31', 500.5);
+  await pay(smiths, march!.id, '2027-01-01', 100);
+  const { rows, total, provider_ein_missing } = await read('tax-statements?year=2026');
+  assert.deepEqual([rows.length, rows[0].paid, total, provider_ein_missing], [1, 500.5, 500.5, true]);
+  assert.equal(rows[0].children, 'Emma Smith, Liam Smith, Mia Smith, Zoe Smith');
+  const { name, content } = await drawStatement(companyId, smiths, '2026');
+  assert.equal(name, 'child-care-statement-2026-Smith-Jones.pdf');
+  assert.match((await readPdf(content))[0]!, /December 31, 2026: \$500\.50/);
+
+  const entries = [
+    { account_id: checking, debit: 1 },
+    { account_id: checking, credit: 1 },
+  ];
+  const refund = (await send('/api/transactions', { transaction_date: '2026-12-31', entries })).id;
+  await query(
+    `INSERT INTO payment_refunds (company_id, invoice_id, transaction_id, gateway_provider, gateway_payment_id, refund_amount)
+     VALUES ($1, $2, $3, 'stripe', 'pi_1', 0.5)`,
+    [companyId, march!.id, refund],
+  );
+  assert.equal((await read('tax-statements?year=2026')).total, 500, 'What went back was not paid');
+
+  const aging = async (as_of: string) => (await read(`reports/aging?as_of=${as_of}`)).rows;
+  const due = '2026-03-05';
+  assert.deepEqual(
+    (await aging(addDays(due, 31))).map((row: any) => [row.kind, row.d1_30, row.d31_60, row.total]),
+    [
+      ['subsidy', 0, 720, 720],
+      ['family', 0, 581.5, 581.5],
+    ],
+  );
+  assert.equal((await aging(due))[0].current, 720);
+  assert.deepEqual(await aging('2026-02-28'), []);
+  const [family] = await read('families');
+  assert.deepEqual([family.open_balance, family.children.length], [581.5, 4]);
+});
+
+test('a full room needs more staff, and an empty one none', async () => {
+  const room = (await send('/api/preschool/classrooms', { name: 'Ants', capacity: 2, ratio_children_per_staff: 2 })).id;
+  for (const first_name of ['A', 'B', 'C'])
+    await enroll({ family_customer_id: smiths, first_name, classroom_id: room, tuition_plan_id: fullDay });
+  const { rooms, unassigned, totals } = await read('reports/enrollment');
+  const { staff_required, ratio_ok, over_capacity, open_seats, utilization } = rooms[0];
+  assert.deepEqual([staff_required, ratio_ok, over_capacity, open_seats, utilization], [2, false, true, 0, 150]);
+  assert.deepEqual([rooms[1].utilization, rooms[1].ratio_ok], [null, true]);
+  assert.deepEqual([unassigned, totals.monthly_tuition], [3, 3300]);
+});
