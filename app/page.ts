@@ -23,6 +23,7 @@ import { entry as paymentRequests } from './payment-requests/browser/entry.ts';
 import { entry as payroll } from './payroll/browser/entry.ts';
 import { entry as portal } from './portal/browser/entry.ts';
 import { entries as practice } from './practice/browser/entry.ts';
+import { entry as preschool } from './preschool/browser/entry.ts';
 import { entry as purchases } from './purchases/browser/entry.ts';
 import { entry as receivables } from './receivables/browser/entry.ts';
 import { entry as reconciliation } from './reconciliation/browser/entry.ts';
@@ -65,6 +66,7 @@ startPage([
   law,
   travel,
   construction,
+  preschool,
   backup,
   support,
   ...practice,
