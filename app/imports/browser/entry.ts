@@ -1,9 +1,13 @@
 // What the import from other products offers to the page.
 import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
+import { fill } from '../../frame/browser/places.ts';
 import { mayWrite } from '../../frame/browser/state.ts';
+import { importParties } from '../../parties/browser/places.ts';
 import { ImportProgress } from './import-progress.ts';
 
 const wizard = () => import('./wizard/wizard.ts');
+const contactImport = () => import('./contacts/contact-import.ts');
+const salesRepImport = () => import('./contacts/sales-rep-import.ts');
 
 /** Its modules work on what the wizard draws. */
 const inWizard =
@@ -12,6 +16,9 @@ const inWizard =
     await wizard();
     return load();
   };
+const utilities = inWizard(() => import('./utilities/utilities.ts'));
+const memorizedImport = inWizard(() => import('./utilities/memorized-import.ts'));
+const fixDuplicates = inWizard(() => import('./utilities/fix-duplicates.ts'));
 const suspense = inWizard(() => import('./wizard/suspense.ts'));
 
 export const entry: AreaEntry = {
@@ -26,7 +33,14 @@ export const entry: AreaEntry = {
       load: wizard,
     },
   ],
-  modals: [{ id: 'resolveSuspenseModal', load: suspense }],
+  modals: [
+    { id: 'resolveSuspenseModal', load: suspense },
+    { id: 'contactImportModal', load: contactImport },
+    { id: 'salesRepsImportModal', load: salesRepImport },
+    { id: 'utilitiesModal', load: utilities },
+    { id: 'qbMemorizedImportModal', load: memorizedImport },
+    { id: 'fixDuplicateChildAccountsModal', load: fixDuplicates },
+  ],
   published: [
     offer(
       () => import('./import-templates.ts'),
@@ -59,6 +73,36 @@ export const entry: AreaEntry = {
       'loadMappingData',
       'runAutoMapping',
       'updateMapping',
+    ),
+    offer(
+      contactImport,
+      'contactImportCommit',
+      'contactImportDownloadTemplate',
+      'contactImportPreview',
+      'contactImportToggleAll',
+      'openContactImport',
+    ),
+    offer(salesRepImport, 'openSalesRepsImport', 'srImportCommit', 'srImportPreview', 'srImportToggleAll'),
+    offer(utilities, 'openUtility', 'showUtilitiesModal'),
+    offer(memorizedImport, 'openQBMemorizedImport', 'qbMemHandleFile'),
+    offer(
+      fixDuplicates,
+      'checkFixDuplicatesReady',
+      'downloadFixedAccountsCSV',
+      'downloadFixedCSV',
+      'downloadFixedCustomerCSV',
+      'downloadFixedVendorCSV',
+      'renderTypeSelectionList',
+      'resetFixDuplicatesModal',
+    ),
+    offer(
+      inWizard(() => import('./utilities/duplicates-review.ts')),
+      'acceptAllSuggestions',
+      'filterAccountList',
+      'handleMappingChange',
+      'renderReviewItems',
+      'selectBrowsedAccount',
+      'toggleExpandedTx',
     ),
     offer(wizard, 'resetQBImportState', 'selectPlatform'),
     offer(
@@ -167,4 +211,5 @@ export const entry: AreaEntry = {
     ),
   ],
   publishedAtOnce: { ImportProgress },
+  fills: [fill(importParties, async (list) => (await contactImport()).openContactImport(list))],
 };

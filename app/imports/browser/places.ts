@@ -13,3 +13,11 @@ export const assistedMigration = placeFor<{
   /** Fills the panel each time that it opens. */
   show(panel: HTMLElement): unknown;
 }>();
+
+/** What travel agencies do once their history is here. The menu of import utilities offers both. */
+export const travelUtilities = placeFor<{
+  /** Sales reps and bookings from the imported history. */
+  synthesizeBookings(): unknown;
+  /** The gross cost of trips from the imported invoices. */
+  backfillGross(): unknown;
+}>();

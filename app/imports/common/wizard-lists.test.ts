@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { importTemplates } from './import-templates.ts';
 import { describeIncluded, findUnmatchedItemIncomeAccounts } from './master-lists.ts';
+import { readMemorizedListing } from './memorized-listing.ts';
 import { parseCSVLine, readTrialBalance } from './page-files.ts';
 import { writeSkippedTransactions } from './skipped-transactions.ts';
 import { parseQBAccountString, readTransactionList } from './transaction-lists.ts';
@@ -49,6 +50,19 @@ test('a list by customer gives each row its customer, and the account on the oth
   assert.deepEqual(others, []);
   assert.equal(readTransactionList([['Name', 'Email']]), null);
   assert.deepEqual(parseQBAccountString('  '), { number: null, name: '', full: '' });
+});
+
+test('memorized transactions keep how often they come, where that is known here', () => {
+  const text =
+    'Transaction Name,Type,Source Account,Amount,Frequency,Auto,Next Date\nMonthly group,,,,,,\n' +
+    '"Rent, office",Check,Checking,"1,250.00",Every two weeks,No,01/25/2027\nLease,Bill,Accounts Payable,450.00,Twice a month,No,\n';
+  const [rent, lease, ...others] = readMemorizedListing(text);
+  assert.deepEqual(rent, {
+    ...{ name: 'Rent, office', type: 'Check', sourceAccount: 'Checking', amount: 1250 },
+    ...{ frequency: 'bi-weekly', nextDate: '2027-01-25' },
+  });
+  assert.deepEqual([lease!.frequency, lease!.nextDate, others], ['manual', null, []]);
+  assert.deepEqual(readMemorizedListing('Name;Email'), []);
 });
 
 test('skipped transactions are written with the rows of their file, which no spreadsheet runs', () => {

@@ -32,8 +32,13 @@ const inputOf = ({ currentTarget }: Event): HTMLInputElement =>
 
 function choose(event: Event): void {
   const input = inputOf(event);
+  const kept = new DataTransfer();
+  for (const file of input.files ?? []) kept.items.add(file);
   // The same file comes again once it is mended, which the browser would take for no change.
   input.value = '';
+  input.oncancel = () => {
+    input.files = kept.files;
+  };
   input.click();
 }
 

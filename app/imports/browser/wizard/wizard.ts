@@ -8,6 +8,7 @@ import { mountView, registerView } from '../../../frame/browser/view.ts';
 import { fileStepsTemplate, initializeQBImport } from '../files/file-steps.ts';
 import { showSingleFile, singleFileTemplate } from '../files/single-file.ts';
 import { assistedMigration } from '../places.ts';
+import { showUtilitiesModal } from '../utilities/utilities.ts';
 import { phase4Template, startPhase4 } from './built-documents.ts';
 import { historyTemplate, showQBImportHistory } from './import-history.ts';
 import { type Phase, type Platform, platformNames, qbImportState } from './import-state.ts';
@@ -35,7 +36,8 @@ const starts: Record<Phase, { start: () => unknown; skip?: () => void }> = {
 };
 
 const section = mountView('quickbooks-import', {
-  actions: html`<button type="button" class="btn btn-quiet" @click=${showQBImportHistory}>${icon('clock')}Import history</button>`,
+  actions: html`<button type="button" class="btn btn-quiet" @click=${showUtilitiesModal}>${icon('settings')}Utilities</button>
+    <button type="button" class="btn btn-quiet" @click=${showQBImportHistory}>${icon('clock')}Import history</button>`,
   body: html`<ol class="steps hidden" id="qbSteps"></ol>
     <div class="wizard-page" id="qbPhaseSelection">
       <header><h2>Where do your books come from?</h2></header>

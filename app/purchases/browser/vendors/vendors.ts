@@ -7,6 +7,7 @@ import { currentView } from '../../../frame/browser/view.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
 import type { Party } from '../../../parties/browser/party-actions.ts';
 import { mountPartyList } from '../../../parties/browser/party-list.ts';
+import { importParties } from '../../../parties/browser/places.ts';
 import type { PartyTotals } from '../../../parties/common/party-account.ts';
 import { vendorKind } from '../../../parties/common/party-kinds.ts';
 import { viewVendorDetail } from './vendor.ts';
@@ -54,6 +55,9 @@ const list = mountPartyList<PartyTotals>(vendorKind, {
       fillsList: true,
       run: async () => (await import('../../../parties/browser/multi-add.ts')).openMultiAddVendors(),
     },
+    ...(importParties.content
+      ? [{ text: 'Import', icon: 'upload', fillsList: true, run: () => importParties.content!('vendors') } as const]
+      : []),
   ],
   empty: {
     icon: 'vendor',

@@ -8,6 +8,7 @@ import { currentView } from '../../../frame/browser/view.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
 import type { Party } from '../../../parties/browser/party-actions.ts';
 import { mountPartyList } from '../../../parties/browser/party-list.ts';
+import { importParties } from '../../../parties/browser/places.ts';
 import type { PartyTotals } from '../../../parties/common/party-account.ts';
 import { customerKind } from '../../../parties/common/party-kinds.ts';
 import { managePortal } from '../places.ts';
@@ -51,6 +52,9 @@ const list = mountPartyList<PartyTotals>(customerKind, {
       fillsList: true,
       run: async () => (await import('../../../parties/browser/multi-add.ts')).openMultiAddClients(),
     },
+    ...(importParties.content
+      ? [{ text: 'Import', icon: 'upload', fillsList: true, run: () => importParties.content!('customers') } as const]
+      : []),
     ...(managePortal.content ? [{ text: 'Customer portal', icon: 'lock', run: managePortal.content } as const] : []),
   ],
   empty: {
