@@ -20,13 +20,13 @@ test('clients of a spreadsheet are added once, and only those that are ticked', 
   await signIn(books, '/?view=customers');
   await button('Import').click();
   await page
-    .getByLabel('Spreadsheet')
+    .locator('#contactImportFile')
     .setInputFiles(file('clients.csv', 'Name,E-Mail\nHARBOR BAKERY,\nAnn Lee,ann@lee.example\nJoe,\n'));
   await button('Preview Import').click();
   await page.getByLabel('Import Joe').uncheck();
   await button('Add selected').click();
   await page.getByText('Done. Added 1 client.').waitFor();
-  await page.getByRole('link', { name: 'Ann Lee' }).waitFor({ state: 'attached' });
+  await page.locator('.row-link', { hasText: 'Ann Lee' }).waitFor();
   const { body } = await books.get('/api/customers');
   assert.deepEqual(body.map((customer: any) => customer.customer_name).sort(), ['Ann Lee', 'Harbor Bakery']);
 });
