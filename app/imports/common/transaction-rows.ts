@@ -13,6 +13,7 @@ export interface SourceLine {
   /** As the source wrote it; empty for nobody. */
   name: string;
   memo: string;
+  class?: string;
   cents: number;
 }
 
@@ -23,6 +24,8 @@ export interface SourceTransaction {
   num: string;
   name: string;
   memo: string;
+  /** Who sold it, by name or initials. */
+  rep?: string;
   lines: SourceLine[];
 }
 
@@ -78,6 +81,8 @@ export interface FileRow {
   account: string;
   number: string;
   split: string;
+  class: string;
+  rep: string;
   cents: number | null;
   /** It has no date of its own, and goes on with the row above. */
   continues: boolean;
@@ -94,6 +99,8 @@ const headings = {
   account: ['account', 'account name', 'distribution account', 'account full name'],
   num: ['num', 'no', 'no.', 'ref', 'ref no.', 'number', 'doc num', 'reference', 'check number', 'document number'],
   memo: ['memo/description', 'memo', 'description', 'line description', 'details'],
+  class: ['class', 'class name'],
+  rep: ['rep', 'sales rep', 'sales representative'],
   name: ['name', 'customer', 'vendor', 'payee', 'contact', 'source name'],
   debit: ['debit', 'debits'],
   credit: ['credit', 'credits'],
@@ -172,6 +179,8 @@ export function readTableLines(rows: readonly (readonly string[])[]): TableLines
       ...{ type, num, name, memo, account, split },
       trans: at(cells, 'trans'),
       number: at(cells, 'number'),
+      class: at(cells, 'class'),
+      rep: at(cells, 'rep'),
       cents: cents.includes(null) ? null : hasSides ? cents[0]! - cents[1]! : cents[0]!,
       continues: date === '',
     };
@@ -303,6 +312,7 @@ function* readIIFRows(rows: readonly (readonly string[])[]): Generator<FileRow[]
       date: readDay(date),
       due: readDay(at('DUEDATE')),
       ...{ type, num, name, memo, account, number: '', split: '', trans: at('TRNSID') },
+      ...{ class: at('CLASS'), rep: at('REP') },
       cents: centsOf(at('AMOUNT'), sign),
       continues: token === 'SPL',
     });
@@ -395,9 +405,11 @@ function transactionsOf(rows: readonly FileRow[]): { transactions: SourceTransac
   const nameless = lines.find((line) => line.account === '' && !line.number);
   if (nameless) return fail('A line names no account');
   const due = first.due ?? undefined;
-  return { transactions: [{ date: first.date, ...(due && { due }), type, num, name, memo: first.memo, lines }] };
+  const rep = rows.find((row) => row.rep !== '')?.rep;
+  const { date, memo } = first;
+  return { transactions: [{ date, ...(due && { due }), type, num, name, memo, ...(rep && { rep }), lines }] };
 }
 
-function lineOf({ account, number, name, memo, cents }: FileRow): SourceLine {
-  return { account, ...(number && { number }), name, memo, cents: cents! };
+function lineOf({ account, number, name, memo, class: className, cents }: FileRow): SourceLine {
+  return { account, ...(number && { number }), name, memo, ...(className && { class: className }), cents: cents! };
 }

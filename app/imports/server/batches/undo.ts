@@ -21,18 +21,28 @@ export interface RemovedBatch {
   transactions: number;
 }
 
+type Listener = (client: Transaction, author: Author, batch: { id: number; phase: number }) => Promise<void>;
+
+const listeners = new Set<Listener>();
+
+/** For the `connect` of an area that makes records of its own out of imported ones: it takes them back first, or refuses. */
+export function beforeBatchGoes(listener: Listener): void {
+  listeners.add(listener);
+}
+
 export async function removeBatch(author: Author, batchId: number): Promise<RemovedBatch> {
   const { companyId, actor } = author;
   return journalTransaction(async (client) => {
     await holdImports(client, companyId);
-    const { rows: batches } = await client.query<{ batch_name: string }>(
-      `SELECT batch_name FROM qb_import_batches
+    const { rows: batches } = await client.query<{ batch_name: string; phase: number }>(
+      `SELECT batch_name, import_phase AS phase FROM qb_import_batches
        WHERE id = $1 AND company_id = $2 AND import_phase IS NOT NULL FOR UPDATE`,
       [batchId, companyId],
     );
     if (!batches[0]) throw notFound(missingBatch);
     await refuseClosedYears(client, companyId, batchId);
     await refuseReconciled(client, companyId, batchId);
+    for (const listener of listeners) await listener(client, author, { id: batchId, phase: batches[0].phase });
     await undoCrossImportPaymentApplications(client, companyId, batchId);
     await removeDocumentsOf(client, companyId, batchId);
     await closeOpenedShelves(client, author, batchId);

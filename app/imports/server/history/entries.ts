@@ -6,6 +6,7 @@ import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts'
 import type { Posting } from '../../../ledger/server/journal/posting.ts';
 import type { SourceLine, SourceTransaction } from '../../common/transaction-rows.ts';
 import { type AccountFinder, type KnownAccount, suspenseTag } from '../finders/accounts.ts';
+import type { ClassFinder } from '../finders/classes.ts';
 import type { PartyFinder, PartyType } from '../finders/parties.ts';
 
 export interface HistoryBooks {
@@ -14,6 +15,7 @@ export interface HistoryBooks {
   batchId: number;
   accounts: AccountFinder;
   parties: PartyFinder;
+  classes: ClassFinder;
   /** Owes the sales tax; reports know what was charged by the memo of its lines. */
   salesTaxAccountId: number | null;
   suspense: SuspenseAccounts;
@@ -107,6 +109,7 @@ function entryLine(books: HistoryBooks, transaction: SourceTransaction, line: Pl
     debit: centsToDecimal(Math.max(line.cents, 0)),
     credit: centsToDecimal(Math.max(-line.cents, 0)),
     memo,
+    class_id: books.classes.find(line.class),
     entity_name: name || null,
     ...(party && { entity_type: party.type, entity_id: party.id }),
   };

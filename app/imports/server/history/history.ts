@@ -16,6 +16,7 @@ import { readHistoryStart } from '../batches/migration-date.ts';
 import { keepRecords, runPhase } from '../batches/runs.ts';
 import { settleDocuments } from '../documents/settling.ts';
 import { readAccountFinder } from '../finders/accounts.ts';
+import { provideClasses } from '../finders/classes.ts';
 import { alignControlAccounts } from '../finders/control-accounts.ts';
 import { readPartyFinder } from '../finders/parties.ts';
 import { findSalesTaxAccount } from '../finders/sales-tax.ts';
@@ -106,6 +107,7 @@ async function postHistory(
   const books: HistoryBooks = {
     ...{ companyId, userId, batchId, accounts },
     parties: await readPartyFinder(client, companyId),
+    classes: await provideClasses(client, companyId, transactions),
     salesTaxAccountId: await findSalesTaxAccount(client, companyId),
     suspense: suspenseAccounts(client, companyId, accounts),
   };
@@ -120,6 +122,7 @@ async function postHistory(
     report('processing', start + part.length, imported);
   }
   await keepRecords(client, companyId, batchId, 'account', books.suspense.createdIds);
+  await keepRecords(client, companyId, batchId, 'class', books.classes.createdIds);
   // No payroll run here has posted these: they belong to payroll, and to none of its runs.
   await client.query('UPDATE transactions SET owner_id = NULL WHERE import_batch_id = $1 AND owner_type = $2', [
     batchId,

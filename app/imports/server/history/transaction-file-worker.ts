@@ -8,6 +8,7 @@ import { badRequest } from '../../../frame/server/refusal.ts';
 import { detectFileFormat } from '../../common/file-values.ts';
 import { splitIIFRows } from '../../common/iif-format.ts';
 import {
+  type ReadTransactions,
   readTransactions,
   type SideHints,
   type SourceTransaction,
@@ -40,9 +41,7 @@ export interface FileSummary {
 const shownAtMost = 200;
 
 export async function readTransactionFile(file: TransactionFile): Promise<FileSummary> {
-  const rows = await readRows(file);
-  if (!rows) throw badRequest('Unsupported file type. Upload the .csv, .xlsx, .xls or .iif file that you exported.');
-  const { transactions, unread } = read(rows, file.hints);
+  const { transactions, unread } = await readSourceFile(file);
   if (transactions.length + unread.length === 0)
     throw badRequest('This file holds no transactions. Choose other dates and export it again.');
   const { migrationDate } = file;
@@ -61,7 +60,16 @@ export async function readTransactionFile(file: TransactionFile): Promise<FileSu
   };
 }
 
-async function readRows({ path, filename }: TransactionFile): Promise<string[][] | null> {
+export type SourceFile = Pick<TransactionFile, 'path' | 'filename' | 'hints'>;
+
+/** For workers alone. */
+export async function readSourceFile(file: SourceFile): Promise<ReadTransactions> {
+  const rows = await readRows(file);
+  if (!rows) throw badRequest('Unsupported file type. Upload the .csv, .xlsx, .xls or .iif file that you exported.');
+  return read(rows, file.hints);
+}
+
+async function readRows({ path, filename }: SourceFile): Promise<string[][] | null> {
   const [extension = ''] = /\.[^.]*$/.exec(filename.toLowerCase()) ?? [];
   if (extension === '.iif') return splitIIFRows(await readTextFile(path));
   if (extension === '.txt') return Papa.parse<string[]>(await readTextFile(path)).data;

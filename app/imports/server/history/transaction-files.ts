@@ -63,7 +63,7 @@ export async function readKnown(companyId: number, client = database): Promise<I
 }
 
 /** Which names of accounts tell on which side a file writes its debits. */
-function sideHints(finder: AccountFinder): SideHints {
+export function sideHints(finder: AccountFinder): SideHints {
   const namesOf = (...types: string[]) =>
     finder.accounts
       .values()

@@ -46,6 +46,11 @@ export async function receiveCommission(
   if (booking.status === 'void') throw new Refusal(409, 'This booking is void. Set it to booked first.');
   if (booking.status !== 'booked') throw new Refusal(409, 'The commission of this booking was received already.');
   const due = await readHeld(client, accounts, [id], 'receivable');
+  if (booking.synthesized_from_import && sumOf(due) === 0)
+    throw new Refusal(
+      409,
+      'Nothing is due for this commission on Commissions Receivable: the imported books have it elsewhere, such as on an invoice. Receive the payment there, then edit the booking and set it to received.',
+    );
   const owed = await readHeld(client, accounts, [id], 'payable');
   const moreShare = agentShare(cents, booking.agent_commission_percent) + sumOf(owed);
   const name = nameBooking(booking);
@@ -70,7 +75,8 @@ export async function receiveCommission(
     });
     await tagEntries(client, companyId, [{ ...booking, transaction_id: posted.id }]);
     await client.query(
-      `UPDATE travel_bookings SET status = 'commission_received', commission_received_date = $2,
+      `UPDATE travel_bookings SET status = CASE WHEN commission_paid_date IS NULL THEN 'commission_received' ELSE 'paid' END,
+         commission_received_date = $2,
          commission_receipt_transaction_id = $3, booked_commission = COALESCE(commission_amount, 0), commission_amount = $4,
          books_differ = FALSE, updated_at = now()
        WHERE id = $1`,
@@ -93,8 +99,10 @@ export async function reverseReceipt(client: Transaction, author: Author, id: nu
   const { companyId, actor } = author;
   const booking = await holdBooking(client, companyId, id);
   const { status, commission_receipt_transaction_id: receiptId } = booking;
-  if (status === 'paid') throw new Refusal(409, 'The agent was paid for this booking. Void the payout run first.');
-  if (status !== 'commission_received') throw new Refusal(409, 'No commission was received for this booking.');
+  if (status === 'paid' && booking.commission_payout_run_id !== null)
+    throw new Refusal(409, 'The agent was paid for this booking. Void the payout run first.');
+  const isReceived = status === 'commission_received' || (status === 'paid' && wasReceivedHere(booking));
+  if (!isReceived) throw new Refusal(409, 'No commission was received for this booking.');
   const summary = `${nameBooking(booking)}: receipt of the commission reversed`;
   const change = { type: bookingOwner(id).type, ids: [id], action: 'reverse', summary };
   return auditPostings(client, companyId, actor, change, async () => {
