@@ -73,7 +73,7 @@ const governmental: readonly ChartEntry[] = [
   { number: '4050', name: 'Sales Taxes', type: 'Income' },
   { number: '4100', name: 'Intergovernmental Aid', type: 'Income' },
   { number: '4200', name: 'Licenses and Permits', type: 'Income' },
-  { number: '4300', name: 'Charges for Services', type: 'Income' },
+  { number: '4300', name: 'Charges for Services', type: 'Income', isForSales: true },
   { number: '4400', name: 'Fines and Forfeitures', type: 'Income' },
   { number: '4600', name: 'Investment Earnings', type: 'Other Income' },
   { number: '4800', name: 'Transfers In', type: 'Other Income' },

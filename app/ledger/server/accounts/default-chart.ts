@@ -8,6 +8,8 @@ export interface ChartEntry {
   type: AccountType;
   accountSubtype?: string;
   systemAccountType?: string;
+  /** Takes what is sold without a word on its account. Otherwise the first account of income does. */
+  isForSales?: true;
 }
 
 /** The templates for cash sales and expenses look for 'Cash', 'Sales Revenue' and 'Office Expenses'. */
@@ -98,6 +100,6 @@ export async function insertChart(client: Runner, companyId: number, chart: read
     `UPDATE companies SET default_income_account_id = (
        SELECT id FROM accounts WHERE company_id = $1 AND account_name = $2 AND account_type = 'Income' LIMIT 1
      ) WHERE id = $1 AND default_income_account_id IS NULL`,
-    [companyId, chart.find((account) => account.type === 'Income')?.name],
+    [companyId, (chart.find((account) => account.isForSales) ?? chart.find(({ type }) => type === 'Income'))?.name],
   );
 }

@@ -158,6 +158,8 @@ test('a fund keeps its type once it has entries, and is put aside only without t
   const { general, add } = await openTown(owner, 'Upton');
   const fund = await add('Pool', 'special_revenue');
   const id = fund.books.companyId;
+  const { default_income_account_id: sales } = (await fund.books.get('/api/companies/current')).body.currentCompany;
+  assert.equal(sales, fund.accounts['Charges for Services'], 'Nobody is billed taxes by mistake');
   const { funds } = (await general.books.get('/api/funds')).body;
   assert.deepEqual(
     funds.map((each: any) => [each.name, each.fund_type, each.is_parent]),
