@@ -99,7 +99,6 @@ let shown: ReportTable | null = null;
 
 vxUi.injectStyles();
 mountView(view, {
-  parent: 'government-funds',
   actions: html`<button type="button" class="btn btn-quiet" aria-haspopup="menu" @click=${openDownloads}>${icon('download')}Download</button>
     <button type="button" class="btn" @click=${() => printReport(shownTable)}>${icon('print')}Print</button>`,
   filters: html`<select class="form-select" id="govReportSelect" aria-label="Report"

@@ -34,6 +34,11 @@ interface Row {
   cents: Columns;
 }
 
+function byNumber({ accountNumber: one }: Row, { accountNumber: other }: Row): number {
+  if (one && other) return one.localeCompare(other, 'en', { numeric: true });
+  return Number(!one) - Number(!other);
+}
+
 /** Rows of one number and name are one, whichever funds they come from. */
 class WideSection {
   private readonly rows = new Map<string, Row>();
@@ -49,7 +54,7 @@ class WideSection {
   list(): ThreeColumnRow[] {
     return [...this.rows.values()]
       .filter(({ cents }) => cents.governmental !== 0 || cents.business_type !== 0)
-      .sort((a, b) => (a.accountNumber ?? '~').localeCompare(b.accountNumber ?? '~', 'en', { numeric: true }))
+      .sort(byNumber)
       .map(({ cents, ...account }) => ({ ...account, ...written(cents) }));
   }
 

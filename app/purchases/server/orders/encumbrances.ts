@@ -89,7 +89,7 @@ async function stampLines(client: Transaction, order: EncumberedOrder): Promise<
     'SELECT * FROM purchase_order_items WHERE purchase_order_id = $1 ORDER BY sort_order, id',
     [order.id],
   );
-  const total = totalInDollars(order);
+  const total = Math.max(totalInDollars(order), 0);
   const weights = lines.map((line) => Math.abs(toCents(line.amount)!));
   const whole = weights.reduce((sum, weight) => sum + weight, 0);
   let before = 0;
