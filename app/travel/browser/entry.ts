@@ -1,6 +1,7 @@
 // What travel agencies find in the page.
 import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
 import { fill } from '../../frame/browser/places.ts';
+import { travelUtilities } from '../../imports/browser/places.ts';
 import { showBookings } from '../../receivables/browser/places.ts';
 
 const workspace = () => import('./workspace.ts');
@@ -10,6 +11,8 @@ const receipts = () => import('./bookings/receive-form.ts');
 const edit = () => import('./bookings/edit-form.ts');
 const entries = () => import('./bookings/booking-entries.ts');
 const payouts = () => import('./payouts/payouts.ts');
+const history = () => import('./history/history.ts');
+const gross = () => import('./history/gross.ts');
 const stub = () => import('./payouts/stub.ts');
 
 export const entry: AreaEntry = {
@@ -34,6 +37,8 @@ export const entry: AreaEntry = {
     offer(payouts, 'loadPayoutsPane', 'loadPayoutHistory', 'travelVoidPayout', 'travelDeletePayout'),
     offer(stub, 'travelOpenStub', 'travelCloseStub', 'travelPrintStub'),
     offer(() => import('./reports.ts'), 'loadTravelReports'),
+    offer(history, 'openTravelHistoricalSynthesis', 'travelSynthShowStep'),
+    offer(gross, 'openTravelBackfillGross', 'travelBackfillGrossCommit'),
   ],
   settings: [
     {
@@ -47,5 +52,11 @@ export const entry: AreaEntry = {
     'travel booking': async (id) => (await edit()).travelEditBooking(id),
     'commission payout run': async () => (await workspace()).openPayouts(),
   },
-  fills: [fill(showBookings, async () => (await workspace()).openBookings())],
+  fills: [
+    fill(showBookings, async () => (await workspace()).openBookings()),
+    fill(travelUtilities, {
+      synthesizeBookings: async () => (await history()).openTravelHistoricalSynthesis(),
+      backfillGross: async () => (await gross()).openTravelBackfillGross(),
+    }),
+  ],
 };
