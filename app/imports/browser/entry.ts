@@ -113,6 +113,7 @@ export const entry: AreaEntry = {
       inWizard(() => import('./wizard/phase1.ts')),
       'checkPhase1Complete',
       'clearPhase1Data',
+      'downloadQBGuide',
       'handlePhase1Upload',
       'skipPhase1',
       'startPhase1',

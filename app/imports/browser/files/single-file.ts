@@ -8,7 +8,7 @@ import { formatDateDisplay, localDateStr } from '../../../frame/browser/local-da
 import { isAborted } from '../../../frame/browser/request.ts';
 import { readStored } from '../../../frame/browser/storage.ts';
 import type { ParsedList, ParsedTransactions } from '../../common/migration-answers.ts';
-import { fileField, listFiles } from '../wizard/file-field.ts';
+import { emptyStatus, fileField, listFiles } from '../wizard/file-field.ts';
 import { sendFile } from '../wizard/import-runs.ts';
 import { qbImportState } from '../wizard/import-state.ts';
 import { footTemplate, showView } from '../wizard/phase-views.ts';
@@ -53,7 +53,7 @@ export function showSingleFile(): void {
   showView('qbSingleFile');
   Object.assign(qbImportData, noFiles());
   for (const id of ['qbFileInput', 'qbTextContent']) field(id).value = '';
-  document.getElementById('qbFileStatus')!.textContent = '';
+  emptyStatus('qbFileStatus');
   document.getElementById('qbFileInfo')!.classList.add('hidden');
   field('singleFileBtn').disabled = true;
 }

@@ -11,7 +11,7 @@ import { journalChanged } from '../../../ledger/browser/journal/journal-changes.
 import type { ImportedDetails } from '../../common/migration-answers.ts';
 import { type ListedTransaction, readTransactionList } from '../../common/transaction-lists.ts';
 import { ImportProgress } from '../import-progress.ts';
-import { fileField } from './file-field.ts';
+import { emptyStatus, fileField } from './file-field.ts';
 import { noReports, qbImportState } from './import-state.ts';
 
 const kinds = ['customer', 'vendor'] as const;
@@ -48,7 +48,7 @@ export function dropReports(): void {
   qbImportState.detailedImportData = noReports();
   for (const kind of kinds) {
     field(`${kind}TransactionsInput`).value = '';
-    document.getElementById(`${kind}TransactionsStatus`)!.textContent = '';
+    emptyStatus(`${kind}TransactionsStatus`);
   }
   document.getElementById('detailedImportStatus')!.replaceChildren();
   updateDetailedImportButton();
@@ -111,7 +111,7 @@ export async function importDetailedRecords(): Promise<void> {
     draw(
       document.getElementById('detailedImportStatus')!,
       html`${created}, ${countOf(sums.invoicePaymentsCreated + sums.billPaymentsCreated, 'payment')}.
-        ${skipped > 0 ? html`${skipped.toLocaleString('en-US')} were there already or found no document.` : nothing}
+        ${skipped > 0 ? html`Left out, since they are here already or belong to nobody here: ${skipped.toLocaleString('en-US')}.` : nothing}
         ${unmatched.size > 0 ? html`Without a product here: ${[...unmatched].slice(0, 10).join(', ')}.` : nothing}`,
     );
     journalChanged();

@@ -1,6 +1,7 @@
 // A place for one file: it is chosen, or dropped there.
 import { type Content, html } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { askFor } from '../../../frame/browser/latest.ts';
 
 interface FileField {
   id: string;
@@ -25,6 +26,13 @@ export function fileField({ id, title, statusId, accept, onChoose }: FileField):
     ${icon('report')}<span><strong>${title}</strong><small id=${statusId} role="status" data-empty=${nameKinds(accept)}></small></span>
     <input type="file" class="visually-hidden" id=${id} accept=${accept} tabindex="-1" aria-label=${title} @change=${onChoose}>
     <button type="button" class="btn btn-small" aria-label="Choose file: ${title}" @click=${choose}>Choose file</button></div>`;
+}
+
+/** What is still being read for it comes too late then. */
+export function emptyStatus(id: string): void {
+  const status = document.getElementById(id)!;
+  status.textContent = '';
+  askFor(status);
 }
 
 const inputOf = ({ currentTarget }: Event): HTMLInputElement =>

@@ -44,6 +44,8 @@ export function showView(id: string): void {
 export function completePhase(phase: Phase, text: string): void {
   statusOf(phase).textContent = text;
   if (phase < 3) setPhaseOpen((phase + 1) as 2 | 3, true);
+  // New transactions bring new bills and invoices.
+  if (phase === 3) statusOf(4).textContent = '';
   showWhatIsNext();
 }
 

@@ -1,4 +1,5 @@
 // The first phase: the lists of the other product, each from a file of its own.
+import { branding } from '../../../frame/browser/branding.ts';
 import { confirmDialog, messageDialog } from '../../../frame/browser/dialogs.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { figure } from '../../../frame/browser/figures.ts';
@@ -12,7 +13,7 @@ import { listExports } from '../../common/export-instructions.ts';
 import { type DuplicateAccounts, type ListName, listNames } from '../../common/master-lists.ts';
 import type { ParsedList } from '../../common/migration-answers.ts';
 import { downloadAccountsTemplate, downloadCustomersTemplate, downloadVendorsTemplate } from '../import-templates.ts';
-import { fileField, listFiles } from './file-field.ts';
+import { emptyStatus, fileField, listFiles } from './file-field.ts';
 import { sendFile } from './import-runs.ts';
 import { emptyLists, idPart, qbImportState } from './import-state.ts';
 import { completePhase, footTemplate, showPhase, stepsTemplate } from './phase-views.ts';
@@ -76,9 +77,16 @@ export function displayPhase1Instructions(): void {
             ([text, run]) =>
               html`<button type="button" class="btn btn-small" @click=${run}>${icon('download')}${text}</button>`,
           )}</p>`
-        : ''
+        : platform.startsWith('quickbooks')
+          ? html`<p class="import-templates"><button type="button" class="btn-link" @click=${downloadQBGuide}>Open the guide to these exports</button></p>`
+          : ''
     }`,
   );
+}
+
+/** The maker's own pages tell it with pictures. */
+export function downloadQBGuide(): void {
+  window.open(`${branding().company.website}/docs/quickbooks-import.html`, '_blank', 'noopener');
 }
 
 export async function handlePhase1Upload({ target }: Event, list: ListName): Promise<void> {
@@ -146,7 +154,7 @@ export async function clearPhase1Data(): Promise<void> {
 export function emptyPhase1(): void {
   for (const list of listNames) {
     field(`p1${idPart(list)}Input`).value = '';
-    document.getElementById(`p1${idPart(list)}Status`)!.textContent = '';
+    emptyStatus(`p1${idPart(list)}Status`);
     document.getElementById(`p1${idPart(list)}Count`)!.textContent = '0';
   }
   document.getElementById('phase1Preview')!.classList.add('hidden');

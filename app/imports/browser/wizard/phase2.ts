@@ -122,9 +122,13 @@ export function emptyPhase2(): void {
   emptyPhase2Preview();
 }
 
+const preview = (): HTMLElement => document.getElementById('phase2Preview')!;
+
 function emptyPhase2Preview(): void {
   Object.assign(qbImportState.phase2Data, { trialBalance: [], accountsToCreate: [], parentAccounts: [] });
-  document.getElementById('phase2Preview')!.classList.add('hidden');
+  preview().classList.add('hidden');
+  // A report of the other kind that is still being read is dropped too.
+  askFor(preview());
   document.getElementById('phase2PreviewTableBody')!.replaceChildren();
   document.getElementById('p2AccountCount')!.textContent = '0';
   allowPhase2(false);
@@ -148,8 +152,10 @@ export async function uploadBalances(file: File): Promise<boolean> {
   }
   const isSheet = phase2ImportType === 'balance-sheet';
   const status = document.getElementById(isSheet ? 'p2BalanceSheetStatus' : 'p2TrialBalanceStatus')!;
-  const asking = askFor(status);
+  const asking = askFor(preview());
   status.textContent = 'Uploading...';
+  // The balances before would be posted in the place of the new ones.
+  field('executePhase2Btn').disabled = true;
   try {
     const path = isSheet ? '/api/qb-import/parse-balance-sheet' : '/api/qb-import/parse-trial-balance';
     const fields = { migrationDate: phase2Data.migrationDate, platform: platform ?? 'quickbooks-desktop' };
@@ -165,6 +171,7 @@ export async function uploadBalances(file: File): Promise<boolean> {
     return true;
   } catch (error) {
     status.textContent = 'Error';
+    field('executePhase2Btn').disabled = phase2Data.trialBalance.length === 0;
     showFailure(error, `Failed to upload ${isSheet ? 'balance sheet' : 'trial balance'}: `);
     return false;
   }
@@ -180,7 +187,7 @@ export function displayPhase2Preview(accounts: readonly OpeningBalance[], debits
   balanced.className = differenceCents === 0 ? 'status status-paid' : 'status status-overdue';
   balanced.textContent =
     differenceCents === 0 ? 'Debits and credits agree' : `Out of balance by ${formatMoney(differenceCents)}`;
-  document.getElementById('phase2Preview')!.classList.remove('hidden');
+  preview().classList.remove('hidden');
   if (differenceCents === 0) showNotice(`Trial balance is balanced! ${accounts.length} accounts loaded.`, 'success');
   else showNotice(`Warning: Trial balance is out of balance by ${formatMoney(differenceCents)}`, 'warning');
 }

@@ -13,7 +13,7 @@ import { historyExports } from '../../common/export-instructions.ts';
 import type { ParsedTransactions, PreviewedTransaction } from '../../common/migration-answers.ts';
 import { downloadTransactionsTemplate } from '../import-templates.ts';
 import { detailedReportsTemplate, dropReports, importDetailedRecords } from './detailed-reports.ts';
-import { fileField, listFiles } from './file-field.ts';
+import { emptyStatus, fileField, listFiles } from './file-field.ts';
 import { sendFile } from './import-runs.ts';
 import { qbImportState } from './import-state.ts';
 import { loadMigrationDateFromDatabase, updatePhase3MigrationDate } from './migration-date.ts';
@@ -87,9 +87,9 @@ export async function handlePhase3Upload({ target }: Event): Promise<void> {
 /** True when the file could be read. */
 export async function uploadTransactions(file: File): Promise<boolean> {
   const status = document.getElementById('p3TransactionsStatus')!;
-  const asking = askFor(status);
   // Of the file before, nothing may be imported any more.
   emptyTransactions();
+  const asking = askFor(status);
   status.textContent = 'Uploading...';
   try {
     const fields = { platform: qbImportState.platform ?? 'manual' };
@@ -130,7 +130,7 @@ export function emptyPhase3(): void {
 
 function emptyTransactions(): void {
   qbImportState.phase3Data = { transactions: [], file: null };
-  document.getElementById('p3TransactionsStatus')!.textContent = '';
+  emptyStatus('p3TransactionsStatus');
   document.getElementById('phase3Preview')!.classList.add('hidden');
   field('executePhase3Btn').disabled = true;
 }
