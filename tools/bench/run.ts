@@ -31,6 +31,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   payments: () => import('./payments.ts'),
   payroll: () => import('./payroll.ts'),
   portal: () => import('./portal.ts'),
+  practice: () => import('./practice.ts'),
   purchases: () => import('./purchases.ts'),
   reconcile: () => import('./reconcile.ts'),
   repairs: () => import('./repairs.ts'),
