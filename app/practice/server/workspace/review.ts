@@ -46,16 +46,18 @@ export async function reviewReconciliations(call: CompanyCall): Promise<{ client
   const clients = await clientsOf(call);
   const { rows } = await query<Omit<ReviewedClient, 'status' | 'company_name'> & { days: number | null }>(
     `SELECT company.id AS company_id, COALESCE(bank.accounts, 0) AS bank_account_count, session.last_reconciled,
-       $2::date - session.last_reconciled AS days, COALESCE(open.amount, 0)::float8 AS unreconciled_balance
+       $2::date - session.last_reconciled AS days, COALESCE(bank.open_amount, 0)::float8 AS unreconciled_balance
      FROM companies company
      LEFT JOIN (
-       SELECT company_id, count(*)::integer AS accounts FROM accounts account WHERE ${isReconcilableSql} GROUP BY company_id
+       SELECT company_id, count(*)::integer AS accounts, sum(line.amount) AS open_amount
+       FROM accounts account
+       -- Account by account, over the few lines that are open there: joined, they would all be read.
+       LEFT JOIN LATERAL (
+         SELECT sum(debit - credit) AS amount FROM transaction_entries
+         WHERE account_id = account.id AND is_reconciled = 0
+       ) line ON TRUE
+       WHERE company_id = ANY ($1) AND ${isReconcilableSql} GROUP BY company_id
      ) bank ON bank.company_id = company.id
-     LEFT JOIN (
-       SELECT account.company_id, sum(debit - credit) AS amount
-       FROM accounts account JOIN transaction_entries line ON line.account_id = account.id AND is_reconciled = 0
-       WHERE account.company_id = ANY ($1) AND ${isReconcilableSql} GROUP BY account.company_id
-     ) open ON open.company_id = company.id
      LEFT JOIN (
        SELECT company_id, max(reconciliation_date) AS last_reconciled FROM reconciliation_sessions
        WHERE company_id = ANY ($1) GROUP BY company_id
