@@ -1,5 +1,8 @@
-// Mail that a company sends to its customers through its own mail server.
+// Mail that a company sends: through its own mail server, or through the maker's service.
 import { createTransport } from 'nodemailer';
+import { fieldsOf } from '../common/field-rules.ts';
+import { branding, supportServiceUrl } from './branding.ts';
+import { callCloud } from './cloud.ts';
 import { query } from './database.ts';
 import { decryptOrPlain } from './encryption.ts';
 import { badRequest, type Refusal } from './refusal.ts';
@@ -16,7 +19,7 @@ export interface CompanyMail {
 
 /**
  * `refused` names those whose copy the mail server did not take. `reason` tells people why a message did not leave at all,
- * `cause` tells programs: 'noMethod' where the company sends nothing through a server.
+ * `cause` tells programs: 'noMethod' where no server takes it, and the user's own mail program can.
  */
 export type CompanyMailResult =
   { sent: true; refused?: string[] } | { sent: false; reason: string; cause: 'noMethod' | 'appPassword' | 'failed' };
@@ -40,8 +43,8 @@ const upgradedPorts = new Set([25, 587, 2525]);
 const timeoutMs = 20_000;
 
 /**
- * Sends one message when the company has chosen its own mail server and said how to sign in there. `senderName` is shown
- * unless the settings name a sender. Never rejects.
+ * Sends one message as the company has chosen in its settings. `senderName` is shown unless these name a sender. Never
+ * rejects.
  */
 export async function sendCompanyMail(
   companyId: number,
@@ -51,33 +54,67 @@ export async function sendCompanyMail(
   try {
     const settings = await readMailSettings(companyId);
     if (!settings) return { sent: false, reason: 'Company not found', cause: 'failed' };
-    const { smtp_host: host, smtp_user: user, smtp_password: password } = settings;
-    if (settings.email_method !== 'smtp' || !host || !user || !password) {
-      return { sent: false, reason: 'No email method configured', cause: 'noMethod' };
-    }
-    const transport = createTransport({
-      host,
-      ...encryptionOf(settings.smtp_port ?? usualPort, settings.smtp_secure !== false),
-      auth: { user, pass: decryptOrPlain(password) ?? '' },
-      connectionTimeout: timeoutMs,
-      greetingTimeout: timeoutMs,
-      socketTimeout: timeoutMs,
-    });
-    const { rejected: refused } = await transport.sendMail({
-      ...mail,
-      from: { name: settings.smtp_from_name || senderName || settings.name, address: settings.smtp_from_email || user },
-      replyTo: settings.reply_to_email ?? undefined,
-    });
-    // The server takes a message as soon as one of its readers exists, who may be the one with the copy.
-    if (refused.includes(mail.to)) throw new Error(`The mail server does not accept ${mail.to}`);
-    console.log(`E-mail of company ${companyId} sent: "${mail.subject}" to ${mail.to}`);
-    return refused.length > 0 ? { sent: true, refused } : { sent: true };
+    const way = wayOf(settings);
+    if (!way) return { sent: false, reason: 'No email method configured', cause: 'noMethod' };
+    const result = await (way === 'smtp' ? sendBySmtp : sendByRelay)(settings, mail, senderName || settings.name);
+    if (result.sent) console.log(`E-mail of company ${companyId} sent: "${mail.subject}" to ${mail.to}`);
+    return result;
   } catch (error) {
     const { message, command } = error as Error & { command?: string };
     console.error(`E-mail of company ${companyId} to ${mail.to} failed: ${message}`);
     const reason = command === 'CONN' ? isOutOfReach : message;
     return { sent: false, reason, cause: asksForAppPassword(error) ? 'appPassword' : 'failed' };
   }
+}
+
+/** Whether messages without attachments leave by themselves. */
+export async function sendsMail(companyId: number): Promise<boolean> {
+  const settings = await readMailSettings(companyId);
+  return settings !== undefined && wayOf(settings) !== null;
+}
+
+/** Null where the user's mail program sends. Without a choice it is the maker's service, which needs no settings. */
+function wayOf(settings: MailSettings): 'smtp' | 'relay' | null {
+  const { email_method: method, smtp_host: host, smtp_user: user, smtp_password: password } = settings;
+  if (method === 'smtp') return host && user && password ? 'smtp' : null;
+  return method !== 'mailto' && supportServiceUrl() ? 'relay' : null;
+}
+
+async function sendBySmtp(settings: MailSettings, mail: CompanyMail, senderName: string): Promise<CompanyMailResult> {
+  const user = settings.smtp_user!;
+  const transport = createTransport({
+    host: settings.smtp_host!,
+    ...encryptionOf(settings.smtp_port ?? usualPort, settings.smtp_secure !== false),
+    auth: { user, pass: decryptOrPlain(settings.smtp_password) ?? '' },
+    connectionTimeout: timeoutMs,
+    greetingTimeout: timeoutMs,
+    socketTimeout: timeoutMs,
+  });
+  const { rejected: refused } = await transport.sendMail({
+    ...mail,
+    from: { name: settings.smtp_from_name || senderName, address: settings.smtp_from_email || user },
+    replyTo: settings.reply_to_email ?? undefined,
+  });
+  // The server takes a message as soon as one of its readers exists, who may be the one with the copy.
+  if (refused.includes(mail.to)) throw new Error(`The mail server does not accept ${mail.to}`);
+  return refused.length > 0 ? { sent: true, refused } : { sent: true };
+}
+
+/** The service takes a message for one reader and nothing with it: all else would leave without its invoice. */
+async function sendByRelay(_: MailSettings, mail: CompanyMail, fromName: string): Promise<CompanyMailResult> {
+  const { to, subject, html, cc = [], bcc = [], attachments = [] } = mail;
+  const { relayService } = branding.features;
+  if (cc.length + bcc.length + attachments.length > 0)
+    return { sent: false, reason: `${relayService} takes no attachments and no copies`, cause: 'noMethod' };
+  const { body } = await callCloud('/api/email-relay/send', {
+    method: 'POST',
+    body: { to, subject, html, fromName },
+    timeoutMs,
+  });
+  const { success, error } = fieldsOf(body);
+  if (success === true) return { sent: true };
+  const reason = typeof error === 'string' && error ? error : `${relayService} did not take the message`;
+  return { sent: false, reason, cause: 'failed' };
 }
 
 /**

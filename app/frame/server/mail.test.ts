@@ -117,6 +117,43 @@ test('a company sends through its own server, and says why it could not', async 
   }
 });
 
+test('without a choice the service of the maker sends what it can take whole', async () => {
+  const taken: unknown[] = [];
+  const service = createServer(async (request, response) => {
+    const body = JSON.parse(await text(request));
+    if (request.url === '/api/email-relay/send') taken.push(body);
+    const refusal = { success: false, error: 'This address is blocked' };
+    response.end(JSON.stringify(body.to === 'blocked@example.org' ? refusal : { success: true }));
+  }).listen(0, '127.0.0.1');
+  releaseAfterTests(() => service.close());
+  await once(service, 'listening');
+  const books = await (await server.register()).createCompany('Erika & Sons');
+  const mail = { to: 'customer@example.org', subject: 'Hello', html: '<p>Thank you</p>' };
+  const send = (more = {}) => sendCompanyMail(books.companyId, { ...mail, ...more });
+  process.env.ADMIN_PANEL_URL = `http://127.0.0.1:${(service.address() as AddressInfo).port}`;
+  try {
+    assert.deepEqual(await send(), { sent: true });
+    const blocked = { sent: false, reason: 'This address is blocked', cause: 'failed' };
+    assert.deepEqual(await send({ to: 'blocked@example.org' }), blocked);
+    for (const more of [
+      { attachments: [{ filename: 'a.pdf', content: Buffer.of() }] },
+      { cc: ['office@example.org'] },
+    ]) {
+      const kept = await send(more);
+      assert.equal(kept.sent ? '' : kept.cause, 'noMethod');
+    }
+    assert.deepEqual(taken, [
+      { ...mail, fromName: 'Erika & Sons' },
+      { ...mail, to: 'blocked@example.org', fromName: 'Erika & Sons' },
+    ]);
+    await books.put(`/api/companies/${books.companyId}/email-settings`, { email_method: 'mailto' });
+    assert.equal((await send()).sent, false);
+    assert.equal(taken.length, 2);
+  } finally {
+    delete process.env.ADMIN_PANEL_URL;
+  }
+});
+
 test('a secure connection is one on every port', () => {
   assert.deepEqual(encryptionOf(465, true), { port: 465, secure: true, requireTLS: false });
   assert.deepEqual(encryptionOf(587, true), { port: 587, secure: false, requireTLS: true });

@@ -1,5 +1,5 @@
 // The fields of a company's record, each named like its column.
-import { branding } from '../../../frame/browser/branding.ts';
+import { branding, supportServiceUrl } from '../../../frame/browser/branding.ts';
 import { type Content, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 
 const industries = [
@@ -123,13 +123,17 @@ export function emailFields(onMethod: () => void): TemplateResult {
     </div>`;
 }
 
-/** No installation has a relay yet: what is to go through it opens in the user's mail program. */
+/** The maker's service takes no attachments, and invoices have their PDF with them. */
 export function emailHelp(method: string): string {
   if (method === 'smtp')
     return 'Automatically sends invoices via your configured SMTP email server. Full control over sender details.';
   const opens =
     'Opens your default email app with invoice details pre-filled. You manually click "Send" to send the invoice.';
-  return method === 'relay' ? `${branding().features.relayService} is not available yet. ${opens}` : opens;
+  if (method !== 'relay') return opens;
+  const { relayService } = branding().features;
+  return supportServiceUrl()
+    ? `Reminders, links and other messages without attachments are sent at once by ${relayService}. Invoices and estimates, which come with a PDF, open in your own email app.`
+    : `${relayService} is not available in this installation. ${opens}`;
 }
 
 function choiceRow(

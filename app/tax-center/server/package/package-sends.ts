@@ -3,7 +3,7 @@
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { supportServiceUrl } from '../../../frame/server/branding.ts';
-import { mailRefusal, sendCompanyMail } from '../../../frame/server/company-mail.ts';
+import { mailRefusal, sendCompanyMail, sendsMail } from '../../../frame/server/company-mail.ts';
 import { query, transaction } from '../../../frame/server/database.ts';
 import { decryptOrPlain, encrypt } from '../../../frame/server/encryption.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
@@ -32,12 +32,7 @@ export interface Sender {
 }
 
 export async function readSendContext(companyId: number): Promise<SendContext> {
-  const { rows } = await query<{ name: string | null; has_mail: boolean }>(
-    `SELECT name, COALESCE(email_method = 'smtp' AND smtp_host <> '' AND smtp_user <> '' AND smtp_password <> '', false)
-       AS has_mail
-     FROM companies WHERE id = $1`,
-    [companyId],
-  );
+  const { rows } = await query<{ name: string | null }>('SELECT name FROM companies WHERE id = $1', [companyId]);
   const { rows: sends } = await query<NonNullable<SendContext['lastAccountant']>>(
     `SELECT accountant_name, accountant_email FROM tax_package_sends
      WHERE company_id = $1 ORDER BY created_at DESC, id DESC LIMIT 1`,
@@ -48,7 +43,7 @@ export async function readSendContext(companyId: number): Promise<SendContext> {
     lastAccountant: sends[0] ?? null,
     relayEnabled: false,
     maxTotalBytes: TAX_PACKAGE_MAX_TOTAL_BYTES,
-    unavailable: whyNotToSend(rows[0]!.has_mail),
+    unavailable: whyNotToSend(await sendsMail(companyId)),
   };
 }
 

@@ -79,7 +79,10 @@ test('the package holds the chosen reports of the tax year', async () => {
 test('a package is sent behind a link that can be taken back', async () => {
   const books = await newBooks('Acme');
   const base = '/api/tax/package';
-  assert.match((await books.get(`${base}/send-context`)).body.unavailable, /mail server/);
+  const readContext = async () => (await books.get(`${base}/send-context`)).body;
+  assert.equal((await readContext()).unavailable, null);
+  await books.put(`/api/companies/${books.companyId}/email-settings`, { email_method: 'mailto' });
+  assert.match((await readContext()).unavailable, /mail server/);
   let refuses = false;
   const mails = await catchMail(books, () => (refuses ? 'No such user' : undefined));
   const file = {
