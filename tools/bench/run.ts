@@ -21,6 +21,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   frame: () => import('./frame.ts'),
   giving: () => import('./giving.ts'),
   government: () => import('./government.ts'),
+  imports: () => import('./imports.ts'),
   law: () => import('./law.ts'),
   ledger: () => import('./ledger.ts'),
   ledgerPages: () => import('./ledger-pages.ts'),

@@ -1,5 +1,5 @@
 // Matches accounts, customers and vendors of another product with those that the company has.
-import { editDistance } from './edit-distance.ts';
+import { distanceFrom } from './edit-distance.ts';
 
 type Fields = Readonly<Record<string, any>>;
 
@@ -70,6 +70,7 @@ const normalized = (text: unknown): string =>
 export class AutoMapper {
   readonly matchThreshold = 0.8;
   readonly exactMatchBonus = 1.0;
+  private readonly names = new WeakMap<readonly Fields[], string[]>();
 
   autoMap(given: Lists, existing: Lists): MappingResults {
     const results: MappingResults = {
@@ -119,7 +120,7 @@ export class AutoMapper {
   /** 1 for equal texts, 0 for those that share nothing. */
   calculateStringSimilarity(one: string, other: string): number {
     const longest = Math.max(one.length, other.length);
-    return longest === 0 ? 1 : 1 - editDistance(one, other) / longest;
+    return longest === 0 ? 1 : 1 - distanceFrom(one)(other) / longest;
   }
 
   normalizePhone(phone: unknown): string {
@@ -184,10 +185,12 @@ export class AutoMapper {
     matchOtherwise: (other: Fields) => [MatchType, number] | null,
   ): { target: Fields | null; confidence: number; matchType: MatchType; action: MatchAction } {
     const name = normalized(record[nameField] || record.name);
+    const names = this.namesOf(existing, nameField);
+    const distanceTo = distanceFrom(name);
     let best: Fields | null = null;
     let bestScore = fuzzyFloor;
-    for (const other of existing) {
-      const otherName = normalized(other[nameField]);
+    for (const [place, other] of existing.entries()) {
+      const otherName = names[place]!;
       const isNamed = name !== '' && otherName !== '';
       if (isNamed && name === otherName)
         return { target: other, confidence: this.exactMatchBonus, matchType: 'exact_name', action: 'map' };
@@ -196,11 +199,20 @@ export class AutoMapper {
       if (!isNamed) continue;
       // Whatever is no closer than the best so far needn't be worked out to the end.
       const longest = Math.max(name.length, otherName.length);
-      const score = 1 - editDistance(name, otherName, Math.ceil((1 - bestScore) * longest)) / longest;
+      const score = 1 - distanceTo(otherName, Math.ceil((1 - bestScore) * longest)) / longest;
       if (score > bestScore) [best, bestScore] = [other, score];
     }
     if (!best) return { target: null, confidence: 0, matchType: 'no_match', action: 'create' };
     const action = bestScore > this.matchThreshold ? 'map' : 'review';
     return { target: best, confidence: bestScore, matchType: 'fuzzy_name', action };
+  }
+
+  /** All that is given is compared with the same records. */
+  private namesOf(existing: readonly Fields[], nameField: string): string[] {
+    const known = this.names.get(existing);
+    if (known) return known;
+    const names = existing.map((record) => normalized(record[nameField]));
+    this.names.set(existing, names);
+    return names;
   }
 }

@@ -39,6 +39,8 @@ export async function readControlLines(
   companyId: number,
   accountIds: Readonly<Record<PartyType, readonly number[]>>,
 ): Promise<ControlLine[]> {
+  // Nothing is known yet of rows that this very transaction has written: with a condition on the account alone, the database
+  // would read all lines of that account for each entry.
   const { rows } = await client.query<Omit<ControlLine, 'cents'> & { amount: string }>(
     `SELECT line.id, entry.id AS transaction_id, import_batch_id AS batch_id, entry.transaction_date AS date,
        source.due_date AS due, transaction_type AS type, reference_number AS number, description, memo, account_id,
@@ -47,7 +49,7 @@ export async function readControlLines(
      LEFT JOIN import_source_transactions source ON source.transaction_id = entry.id
      WHERE entry.company_id = $1 AND ${isMigratedSql()} AND owner_type IS NULL AND NOT is_voided
        AND line.entity_id IS NOT NULL AND debit <> credit
-       AND (line.entity_type = 'customer' AND account_id = ANY ($2) OR line.entity_type = 'vendor' AND account_id = ANY ($3))
+       AND CASE line.entity_type WHEN 'customer' THEN account_id = ANY ($2) WHEN 'vendor' THEN account_id = ANY ($3) END
        AND ${isLineOfNoDocumentSql()}
      ORDER BY entry.transaction_date, entry.id, line.id`,
     [companyId, accountIds.customer, accountIds.vendor],
@@ -137,7 +139,7 @@ export async function nameParties(
     `UPDATE transactions entry SET entity_type = line.entity_type, entity_id = line.entity_id
      FROM transaction_entries line
      WHERE entry.company_id = $1 AND ${isMigratedSql()} AND entry.entity_id IS NULL AND line.transaction_id = entry.id
-       AND line.entity_id IS NOT NULL AND account_id = ANY ($2)
+       AND CASE WHEN line.entity_id IS NOT NULL THEN account_id = ANY ($2) END
        AND NOT EXISTS (
          SELECT FROM transaction_entries other
          WHERE other.transaction_id = entry.id AND other.entity_name IS DISTINCT FROM line.entity_name
