@@ -20,7 +20,7 @@ import {
   unescapeIIFText,
   unquoted,
 } from './iif-format.ts';
-import type { ListName, ListRecord } from './master-lists.ts';
+import { type ListName, type ListRecord, leafOf } from './master-lists.ts';
 import { parseCombinedAddress } from './written-addresses.ts';
 
 export interface ReadList {
@@ -172,7 +172,7 @@ const isActive = (text: string): boolean => !/^(inactive|no|n|false|not-?active|
 const tableReaders: Record<ListName, (at: Cells) => ListRecord | null> = {
   accounts: (at) => {
     if (at('type') === '') return null;
-    const type = listedAccountType(at('type'), at('detail'));
+    const type = listedAccountType(at('type'), at('detail'), at('name'));
     return accountRecord(at('name'), at('number'), type, {
       is_bank_account: type === 'Bank',
       description: at('description'),
@@ -272,14 +272,29 @@ const typesByName: Readonly<Record<string, string>> = {
   prepayment: 'Prepayment',
 };
 
-function listedAccountType(type: string, detail: string): string {
+/** What a spreadsheet calls current assets or liabilities has several types here, which the names of accounts tell. */
+const typesWithin: Readonly<Record<string, readonly (readonly [name: RegExp, type: string])[]>> = {
+  'Other Current Asset': [
+    [/^(accounts?|trade) receivables?$/i, 'Accounts Receivable'],
+    [/^inventory\b/i, 'Inventory'],
+    [/\b(cash|bank|checking|savings)\b/i, 'Bank'],
+  ],
+  'Other Current Liability': [
+    [/^(accounts?|trade) payables?$/i, 'Accounts Payable'],
+    [/\bcredit cards?\b/i, 'Credit Card'],
+  ],
+};
+
+function listedAccountType(type: string, detail: string, name: string): string {
   const find = (name: string) => {
     const key = name.trim().toLowerCase();
     return accountTypes.find((known) => known.toLowerCase() === key) ?? typesByName[key];
   };
   // A spreadsheet may name the class alone, and the group beside it: "Asset", "Fixed Assets".
   const isClass = /^(asset|liability|equity|income|expense)$/i.test(type);
-  return (isClass ? find(detail) : null) ?? find(type) ?? mapQBAccountType(type);
+  const found = (isClass ? find(detail) : null) ?? find(type) ?? mapQBAccountType(type);
+  const narrower = isClass ? typesWithin[found]?.find(([names]) => names.test(leafOf(name))) : undefined;
+  return narrower?.[1] ?? found;
 }
 
 function accountRecord(path: string, number: string, type: string, further: ListRecord): ListRecord {

@@ -277,12 +277,12 @@ function* readIIFRows(rows: readonly (readonly string[])[]): Generator<FileRow[]
   const body: { token: string; at: (name: string) => string }[] = [];
   for (const cells of rows) {
     const token = (cells[0] ?? '').trim();
-    if (token.startsWith('!'))
-      columns.set(
-        token.slice(1),
-        cells.map((cell) => cell.trim()),
-      );
-    else if (token === 'ENDTRNS' || columns.has(token)) {
+    if (token.startsWith('!')) {
+      const section = token.slice(1);
+      // Lists may stand in the same file.
+      const headers = cells.map((cell) => cell.trim());
+      if (columns.has(section)) columns.set(section, headers);
+    } else if (token === 'ENDTRNS' || columns.has(token)) {
       const names = columns.get(token) ?? [];
       body.push({ token, at: (name) => (cells[names.indexOf(name)] ?? '').replace(/^"|"$/g, '').trim() });
     }

@@ -1,12 +1,15 @@
 // What the page of the migration works out by itself.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { splitIIFRows } from './iif-format.ts';
 import { importTemplates } from './import-templates.ts';
+import { readTableList } from './list-records.ts';
 import { describeIncluded, findUnmatchedItemIncomeAccounts } from './master-lists.ts';
 import { readMemorizedListing } from './memorized-listing.ts';
 import { parseCSVLine, readTrialBalance } from './page-files.ts';
 import { writeSkippedTransactions } from './skipped-transactions.ts';
 import { parseQBAccountString, readTransactionList } from './transaction-lists.ts';
+import { readTransactions } from './transaction-rows.ts';
 
 test('income accounts of items are found by their last name, as the import finds them', () => {
   const items = ['Income:Sales', 'Consulting ', 'consulting', 'Rent'].map((income_account_name) => ({
@@ -33,6 +36,14 @@ test('the template of a trial balance is read as it was written, below whatever 
   assert.deepEqual(parseCSVLine('"Miller ""Joe"", Inc", 5 ,'), ['Miller "Joe", Inc', '5', '']);
 });
 
+test('accounts of the template get the types that money and debts need here', () => {
+  const rows = importTemplates.accounts.content.split('\n').map(parseCSVLine);
+  const types = readTableList(rows, 'accounts')!.records.map((account) => account.account_type);
+  assert.deepEqual(types.slice(0, 7), [
+    ...['Bank', 'Accounts Receivable', 'Inventory', 'Fixed Asset', 'Accounts Payable', 'Credit Card', 'Equity'],
+  ]);
+});
+
 test('a list by customer gives each row its customer, and the account on the other side', () => {
   const rows = [
     ['', 'Type', 'Date', 'Num', 'Memo', 'Account', 'Split', 'Amount'],
@@ -50,6 +61,18 @@ test('a list by customer gives each row its customer, and the account on the oth
   assert.deepEqual(others, []);
   assert.equal(readTransactionList([['Name', 'Email']]), null);
   assert.deepEqual(parseQBAccountString('  '), { number: null, name: '', full: '' });
+});
+
+test('of a file that holds lists and transactions only these become transactions', () => {
+  const text =
+    '!ACCNT\tNAME\tACCNTTYPE\nACCNT\tRent\tEXP\n!TRNS\tTRNSTYPE\tDATE\tACCNT\tAMOUNT\n!SPL\tTRNSTYPE\tDATE\tACCNT\tAMOUNT\n' +
+    'TRNS\tCHECK\t1/5/2026\tBank\t-50.00\nSPL\tCHECK\t1/5/2026\tRent\t50.00\nENDTRNS\n';
+  const { transactions, unread } = readTransactions(splitIIFRows(text), { receivable: [], payable: [], bank: [] });
+  assert.deepEqual(
+    transactions.map(({ date, lines }) => [date, ...lines.map(({ account, cents }) => [account, cents])]),
+    [['2026-01-05', ['Bank', -5000], ['Rent', 5000]]],
+  );
+  assert.deepEqual(unread, []);
 });
 
 test('memorized transactions keep how often they come, where that is known here', () => {
