@@ -53,6 +53,26 @@ test('an invited accountant reads and writes the books of one company and nothin
   }
 });
 
+test('an accountant from elsewhere reviews the books of the grant, and keeps notes at home', async () => {
+  const { call } = await pair('paula');
+  for (const section of [
+    'je-review-queue',
+    'bank-rec-review',
+    'audit-trail',
+    'statement-review',
+    'tax-planning',
+    'fixed-assets',
+  ])
+    assert.equal((await call('GET', `/api/accountant/${section}`)).status, 200, section);
+  const { body } = await call('GET', '/api/accountant/bank-rec-review');
+  assert.deepEqual(
+    body.clients.map((client: { company_id: number }) => client.company_id),
+    [books.companyId],
+  );
+  assert.equal((await call('GET', `/api/accountant/trial-balance?companyId=${others.companyId}`)).status, 403);
+  assert.equal((await call('GET', '/api/accountant/notes')).status, 403);
+});
+
 test('the audit log names whoever works from outside, also in the name of the owner', async () => {
   const accountant = await pair('ada');
   const operator = await pair('oscar', { kind: 'white-glove' });

@@ -50,7 +50,7 @@ function renderClientsTableRows(companies: readonly ClientCompany[]): TemplateRe
   if (companies.length === 0) return html`<tr><td colspan="4">No clients found</td></tr>`;
   return companies.map(({ id, name, last_accessed: last, pending_items_count: pending }) => {
     const open = () => switchToCompanyFromDashboard(id);
-    return html`<tr class="client-row" @click=${open}><td class="clip" title=${name}>${name}</td>
+    return html`<tr class="client-row" @click=${open}><td class="clip fills" title=${name}>${name}</td>
       <td class="amount">${pending || html`<span class="zero">–</span>`}</td>
       <td class="date">${last ? new Date(last).toLocaleDateString() : 'Never'}</td>
       <td><button type="button" class="btn btn-small" aria-label="Open ${name}">Open</button></td></tr>`;

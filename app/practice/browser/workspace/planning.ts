@@ -16,11 +16,7 @@ export const loadFixedAssets = (): Promise<void> =>
     withoutCompany: 'Please select a company to view fixed assets',
     path: (companyId) => `/api/accountant/fixed-assets?companyId=${companyId}`,
     failure: 'Error loading fixed assets',
-    draw: ({
-      companyName,
-      assets,
-      summary,
-    }) => html`<div class="toolbar"><h2 class="card-title">Fixed assets of ${companyName}</h2>
+    draw: ({ assets, summary }) => html`<div class="toolbar"><h2 class="card-title">Fixed assets</h2>
         <span class="spacer"></span><button type="button" class="btn" @click=${() => showContent('fixed-assets')}>Open the register</button></div>
       <dl class="figures">${figure('Cost', leadingAmount(summary.totalCost))}${figure('Depreciation', leadingAmount(summary.totalDepreciation))}
         ${figure('Book value', leadingAmount(summary.netBookValue))}</dl>
@@ -60,11 +56,7 @@ export async function loadTaxPlanning(taxYear?: number): Promise<void> {
     withoutCompany: 'Please select a company for tax planning',
     path: (companyId) => `/api/accountant/tax-planning?companyId=${companyId}&taxYear=${selectedYear}`,
     failure: 'Error loading tax planning tools',
-    draw: ({
-      companyName,
-      taxEstimates: estimates,
-      deductions,
-    }) => html`<div class="toolbar"><h2 class="card-title">Income tax of ${companyName}</h2>
+    draw: ({ taxEstimates: estimates, deductions }) => html`<div class="toolbar"><h2 class="card-title">Income tax</h2>
         <span class="spacer"></span><select class="form-select" aria-label="Tax year" @change=${choose}>${years.map(
           (year) => html`<option value=${year} ?selected=${year === selectedYear}>${year}</option>`,
         )}</select></div>

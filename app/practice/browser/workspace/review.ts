@@ -15,7 +15,7 @@ export const loadTrialBalance = (): Promise<void> =>
     withoutCompany: 'Please select a company to view trial balance',
     path: (companyId) => `/api/accountant/trial-balance?companyId=${companyId}`,
     failure: 'Error loading trial balance',
-    draw: ({ companyName, accounts, totals }) => html`<h2 class="card-title">Trial balance of ${companyName}</h2>
+    draw: ({ accounts, totals }) => html`<h2 class="card-title">Trial balance</h2>
       <dl class="figures">${figure('Debits', leadingAmount(totals.totalDebits))}${figure('Credits', leadingAmount(totals.totalCredits))}
         ${
           totals.inBalance
@@ -32,7 +32,7 @@ function balanceRow(account: TrialBalanceSheet['accounts'][number]): TemplateRes
   const cents = toCents(account.balance)!;
   const isDebit = isDebitIncreaseType(account.account_type) === cents >= 0;
   const amount = centsToDecimal(Math.abs(cents));
-  return html`<tr><td class="roomy">${account.account_number}</td><td class="clip" title=${account.account_name}>${account.account_name}</td>
+  return html`<tr><td class="roomy">${account.account_number}</td><td class="clip fills" title=${account.account_name}>${account.account_name}</td>
     <td class="clip spare">${account.account_type}</td>${amountCell(isDebit ? amount : 0)}${amountCell(isDebit ? 0 : amount)}</tr>`;
 }
 
@@ -56,7 +56,7 @@ export const loadBankRecReview = (): Promise<void> =>
 
 function clientRow(client: ReviewedClient): TemplateResult {
   const { company_id: id, company_name: name } = client;
-  return html`<tr><td class="clip" title=${name}>${name}</td><td class="amount roomy">${client.bank_account_count}</td>
+  return html`<tr><td class="clip fills" title=${name}>${name}</td><td class="amount roomy">${client.bank_account_count}</td>
     <td class="date roomy">${formatDateDisplay(client.last_reconciled) || '–'}</td>${amountCell(client.unreconciled_balance)}
     <td>${reconciliationStatuses[client.status]}</td>
     <td class="roomy"><button type="button" class="btn btn-small" aria-label="Open ${name}" @click=${() => openSectionIn(id, name, 'bank-rec-review')}
@@ -89,7 +89,7 @@ export const loadAuditTrail = (): Promise<void> =>
                   event,
                 ) => html`<tr><td class="date">${formatMoment(event.timestamp)}</td><td class="clip">${event.username}</td>
                   <td><span class="badge ${eventTypes[event.event_type ?? '']?.badge ?? ''}">${eventLabel(event.event_type)}</span></td>
-                  <td class="clip roomy" title=${event.description ?? nothing}>${event.description}</td><td class="roomy">${event.ip_address}</td></tr>`,
+                  <td class="clip fills roomy" title=${event.description ?? nothing}>${event.description}</td><td class="roomy">${event.ip_address}</td></tr>`,
               )}</tbody></table></div>`
           : html`<p>Nobody has signed in to this company.</p>`
       }`,

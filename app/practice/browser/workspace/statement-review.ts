@@ -13,11 +13,10 @@ export const loadStatementReview = (): Promise<void> =>
     path: (companyId) => `/api/accountant/statement-review?companyId=${companyId}`,
     failure: 'Error loading statement review',
     draw: ({
-      companyName,
       periods: { current, prior },
       sections,
       ratios,
-    }) => html`<h2 class="card-title">${companyName}</h2>
+    }) => html`<h2 class="card-title">This year beside the last one</h2>
       <div class="practice-cards">${ratios.map((ratio) => renderRatioCard(ratio.name, ratio.value, ratio.benchmark, ratio.description))}</div>
       ${
         sections.length > 0
@@ -42,7 +41,7 @@ export function renderIncomeStatementSection(
     const [current, prior] = [numberOf(item.balance), numberOf(priorItems[index]?.balance)];
     const change = Math.round((current - prior) * 100) / 100;
     const colour = change >= 0 ? 'text-success' : 'text-danger';
-    return html`<tr><td class="clip indented" title=${item.account_name}>${item.account_name}</td>${amountCell(current)}
+    return html`<tr><td class="clip fills indented" title=${item.account_name}>${item.account_name}</td>${amountCell(current)}
       ${amountCell(prior, 'roomy')}${amountCell(change, colour)}
       <td class="amount roomy ${colour}">${formatPercent(prior === 0 ? 0 : (change / prior) * 100, 1)}</td></tr>`;
   });

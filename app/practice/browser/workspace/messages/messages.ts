@@ -32,7 +32,7 @@ function messageCard(message: AccountantMessage): TemplateResult {
   return html`<article class="card ${isRead ? '' : 'unread-message'}" aria-label=${subject || `Message from ${author}`}>
     <button type="button" class="btn-link message-head" aria-expanded=${String(isOpened)} @click=${() => toggle(message)}>
       <strong>${subject || 'No subject'}</strong><span class="text-muted">${author} · ${company} · ${formatMoment(message.sent_at)}</span></button>
-    <p class="practice-text">${isOpened ? message.message_text : message.preview}</p>
+    <p class="practice-text">${isOpened ? message.message_text : `${message.preview}${message.preview.length < 100 ? '' : '…'}`}</p>
     ${
       isOpened
         ? html`<div><button type="button" class="btn btn-small writes" @click=${() => write(message)}>Answer</button></div>`

@@ -65,5 +65,6 @@ function taskCard({
   return html`<button type="button" class="card task-card" @click=${() => showEditTaskModal(id)}><strong>${name}</strong>
     <span class="text-muted">${company || 'No company'}</span>
     <span class="task-facts">${due ? html`<span class=${isLate ? 'text-danger' : ''}>${formatDateDisplay(due)}</span>` : nothing}
-      ${items.length > 0 ? html`<span class="text-muted">${doneCount} of ${items.length} done</span>` : nothing}</span></button>`;
+      ${items.length > 0 ? html`<span class="text-muted">${doneCount} of ${items.length} done</span>` : nothing}
+      <span class="badge">${status?.replace('_', ' ')}</span></span></button>`;
 }

@@ -40,7 +40,8 @@ async function fill(template: EntryTemplate): Promise<void> {
   variables = extractTemplateVariables(template);
   modal.querySelector('.modal-title')!.textContent = `Apply Template: ${template.template_name}`;
   modal.querySelector('.modal-subtitle')!.textContent = template.description || 'No description';
-  field('applyTemplateDate').value = todayLocal();
+  // Whoever closes a month applies several templates on the same day.
+  field('applyTemplateDate').value ||= todayLocal();
   field('applyTemplateDescription').value = template.template_name ?? '';
   draw(
     document.getElementById('applyTemplateVariables')!,

@@ -47,8 +47,8 @@ function entryRow(entry: AccountantTimeEntry): TemplateResult {
     await loadTimeBilling();
   };
   return html`<tr><td class="date">${formatDateDisplay(entry.entry_date) || '–'}</td>
-    <td class="clip"><button type="button" class="btn-link row-link" title=${entry.company_name} @click=${() => openForm(entry)}>${entry.company_name}</button></td>
-    <td class="clip roomy" title=${entry.description ?? ''}>${entry.description}</td><td class="amount">${formatNumber(entry.hours)}</td>
+    <td class="clip queue-company"><button type="button" class="btn-link row-link" title=${entry.company_name} @click=${() => openForm(entry)}>${entry.company_name}</button></td>
+    <td class="clip fills roomy" title=${entry.description ?? ''}>${entry.description}</td><td class="amount">${formatNumber(entry.hours)}</td>
     ${amountCell(entry.hourly_rate, 'roomy')}
     <td><input type="checkbox" aria-label="Billed: ${name}" .checked=${entry.is_billed === true} @change=${bill}></td>
     <td><button type="button" class="row-button delete writes" title="Delete" aria-label="Delete ${name}" @click=${() => remove(entry)}>${icon('delete')}</button></td></tr>`;
