@@ -17,4 +17,6 @@ export interface Area {
   webhooks?: WebhookListener;
   /** Tells areas that this one builds on what they are to call here. */
   connect?(): void;
+  /** Begins what works as long as the server does, which listens at that port by now. Answers how it ends. */
+  accompany?(port: number): () => void;
 }

@@ -5,6 +5,7 @@ import { branding, supportServiceUrl } from './branding.ts';
 import { callCloud } from './cloud.ts';
 import { query } from './database.ts';
 import { decryptOrPlain } from './encryption.ts';
+import { isConfigured, sendEmail } from './mail.ts';
 import { badRequest, type Refusal } from './refusal.ts';
 
 export interface CompanyMail {
@@ -123,6 +124,16 @@ async function sendByRelay(_: MailSettings, mail: CompanyMail, fromName: string)
  */
 const isOutOfReach =
   'The mail server could not be reached. Please check its name, its port and whether the connection is a secure one.';
+
+/** Through the company's mail server, else through the installation's. Answers why it did not leave; null when it did. */
+export async function sendFromCompany(companyId: number, mail: CompanyMail & { text: string }): Promise<string | null> {
+  const own = await sendCompanyMail(companyId, mail);
+  if (own.sent) return null;
+  if (own.cause !== 'noMethod') return own.reason;
+  if (!isConfigured) return 'This company cannot send e-mail yet';
+  const result = await sendEmail(mail.to, mail.subject, mail.html, mail.text);
+  return result.success ? null : result.error;
+}
 
 /** What the user is told when a message did not leave; the page explains how to get an app password. */
 export function mailRefusal(

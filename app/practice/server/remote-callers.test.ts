@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startTestServer } from '../../../tools/testing/server.ts';
 import { query } from '../../frame/server/database.ts';
+import { digestOf } from './remote/identity.ts';
 import { isRemoteEndpointAllowed, isRemoteEndpointEverAllowed, normalizeEndpoint } from './remote-allow-list.ts';
 
 const server = await startTestServer();
@@ -20,7 +21,7 @@ async function pair(credential: string, { kind = 'accountant', level = 'full', u
      INSERT INTO accountant_connections (accountant_credential, accountant_email, client_installation_id, company_id,
        company_name, invitation_id, access_level, access_expires_at)
      SELECT $2, 'anna@example.org', 'here', $1, 'Books', id, $4, $5 FROM invitation RETURNING invitation_id`,
-    [books.companyId, credential, kind, level, until],
+    [books.companyId, digestOf(credential), kind, level, until],
   );
   return { invitationId: rows[0].invitation_id, call: callWith(credential) };
 }
@@ -100,7 +101,7 @@ test('access ends when its window has passed, for good', async () => {
   const refusal = await call('GET', '/api/companies/current');
   assert.deepEqual(refusal, {
     status: 403,
-    body: { error: 'This access grant has expired', permissionDenied: true, expiredAt: until },
+    body: { error: 'This access grant has expired', permissionDenied: true, expiredAt: until, accessEnded: true },
   });
   const { rows } = await query(
     `SELECT invitation.status, connection.is_active, connection.disconnected_at IS NOT NULL AS has_ended
@@ -115,8 +116,8 @@ test('access ends when its window has passed, for good', async () => {
 test("an accountant's address book opens none of the accountant's own companies", async () => {
   await query(
     `INSERT INTO accountant_connections (accountant_credential, client_installation_id, company_id, company_name)
-     VALUES ('our own', 'a client', $1, 'The client with the same number')`,
-    [books.companyId],
+     VALUES ($2, 'a client', $1, 'The client with the same number')`,
+    [books.companyId, digestOf('our own')],
   );
   assert.equal((await callWith('our own')('GET', '/api/tracking-dimensions')).status, 403);
 });

@@ -1,10 +1,12 @@
 // Who a remote accountant is on this installation: a request that carries the credential of the accountant's own
 // installation instead of a session, admitted by a pairing that one of the company's users invited.
 import type { OutsideCaller } from '../../frame/server/access/callers.ts';
+import { isWithinOneOf } from '../../frame/server/access/path-rules.ts';
 import { query } from '../../frame/server/database.ts';
 import { forbidden } from '../../frame/server/refusal.ts';
 import type { CallerRules } from '../../frame/server/routes.ts';
 import { type Call, readId } from '../../frame/server/routes.ts';
+import { digestOf } from './remote/identity.ts';
 import { isRemoteEndpointAllowed } from './remote-allow-list.ts';
 
 /** The header with the credential; requests over the relay and over the private network carry it alike. */
@@ -31,21 +33,30 @@ export const remoteCallerRules: CallerRules = {
 
 /** Answers the caller, or throws a refusal that leaves the accountant signed in at home. */
 async function remoteCaller(call: Call): Promise<OutsideCaller> {
-  const grant = await findGrant(call.headers[credentialHeader], call.headers['x-remote-company-id']);
-  if (!grant) throw forbidden('There is no active access to this company. Ask your client for a new invitation.');
+  const credential = digestOf(call.headers[credentialHeader] ?? '');
+  const grant = await findGrant(credential, call.headers['x-remote-company-id']);
+  // The accountant's page leaves these books on `accessEnded`.
+  if (!grant)
+    throw forbidden('There is no active access to this company. Ask your client for a new invitation.', {
+      accessEnded: true,
+    });
   if (grant.has_lapsed) {
-    await closeLapsedGrant(grant, call.headers[credentialHeader]);
+    await closeLapsedGrant(grant, credential);
     console.log(`🚫 Remote access denied - access window closed (${grant.access_reason || 'no reason recorded'})`);
-    throw forbidden('This access grant has expired', { expiredAt: grant.access_expires_at });
+    throw forbidden('This access grant has expired', {
+      expiredAt: grant.access_expires_at,
+      accessEnded: true,
+    });
   }
   if (!isRemoteEndpointAllowed(call.path, grant.grant_kind)) {
     console.log(
       `🚫 Remote access denied - endpoint not permitted for grant kind '${grant.grant_kind}': ${call.path.slice(0, 80)}`,
     );
-    throw forbidden('Endpoint not allowed for this access grant');
+    const isRelayPanel = isWithinOneOf(call.path, ['/api/relay']);
+    throw forbidden(isRelayPanel ? 'Not available over remote access' : 'Endpoint not allowed for this access grant');
   }
   if (!grant.was_just_used) noteUse(grant.connection_id);
-  return { companyId: grant.company_id, isApiKeyRequest: false, user: callerOf(grant, call) };
+  return { companyId: grant.company_id, isApiKeyRequest: false, user: callerOf(grant, credential) };
 }
 
 /**
@@ -53,8 +64,7 @@ async function remoteCaller(call: Call): Promise<OutsideCaller> {
  * behind it: on an accountant's own installation the same table is the address book, whose rows carry the ids of
  * other installations' companies and must open nothing here.
  */
-async function findGrant(credential?: string, companyId?: string): Promise<Grant | undefined> {
-  if (!credential) return undefined;
+async function findGrant(credential: string, companyId?: string): Promise<Grant | undefined> {
   const { rows } = await query<Grant>(
     `SELECT connection.id AS connection_id, connection.company_id, connection.accountant_email,
             connection.access_level, connection.access_expires_at,
@@ -80,7 +90,7 @@ async function findGrant(credential?: string, companyId?: string): Promise<Grant
 }
 
 /** Later requests find no live pairing. The request at hand is refused whether or not this could be written. */
-async function closeLapsedGrant(grant: Grant, credential?: string): Promise<void> {
+async function closeLapsedGrant(grant: Grant, credential: string): Promise<void> {
   try {
     await query(
       `WITH ended AS (
@@ -100,7 +110,7 @@ function noteUse(connectionId: number): void {
   query('UPDATE accountant_connections SET last_accessed_at = now() WHERE id = $1', [connectionId]).catch(() => {});
 }
 
-function callerOf(grant: Grant, call: Call): OutsideCaller['user'] {
+function callerOf(grant: Grant, credential: string): OutsideCaller['user'] {
   const owner = grant.grant_kind === 'white-glove' ? grant.owner_id : null;
   const id = owner ?? -1;
   return {
@@ -113,6 +123,6 @@ function callerOf(grant: Grant, call: Call): OutsideCaller['user'] {
     grantKind: grant.grant_kind,
     accessLevel: grant.access_level,
     actingForOwner: owner !== null,
-    remoteCredential: call.headers[credentialHeader],
+    remoteCredential: credential,
   };
 }

@@ -2,8 +2,8 @@ import type { SchemaSection } from '../../frame/server/schema.ts';
 
 export const schema: SchemaSection[] = [
   {
-    // Rows belong to the installation and name the company that they open. The credential columns hold what an
-    // accountant's installation proves itself with: no route answers them whole.
+    // Rows belong to the installation and name the company that they open. The credential columns hold digests of what an
+    // accountant's installation proves itself with: nobody who reads them could use it.
     name: 'Accountant invitations and connections',
     run: `
       CREATE TABLE IF NOT EXISTS accountant_invitations (
@@ -28,8 +28,9 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS accountant_invitations_company ON accountant_invitations (company_id, created_at DESC);
       CREATE UNIQUE INDEX IF NOT EXISTS accountant_invitations_open_code ON accountant_invitations (invitation_code)
         WHERE status = 'pending';
-      -- On the client's installation a row is the grant, on the accountant's an entry of the address book, whose
-      -- company_id and invitation_id are those of the client's database: neither can be a foreign key.
+      -- On the client's installation a row is the grant and has its invitation here. On the accountant's it is an entry of
+      -- the address book and has an own_company_id (below); its company_id is one of the client's database, so that it can't
+      -- be a foreign key. Where both share a database, a row is both.
       CREATE TABLE IF NOT EXISTS accountant_connections (
         id SERIAL PRIMARY KEY,
         accountant_credential TEXT NOT NULL,
@@ -49,7 +50,17 @@ export const schema: SchemaSection[] = [
         UNIQUE (accountant_credential, client_installation_id, company_id)
       );
       CREATE INDEX IF NOT EXISTS accountant_connections_invitation ON accountant_connections (invitation_id)
-        WHERE invitation_id IS NOT NULL;`,
+        WHERE invitation_id IS NOT NULL;
+      ALTER TABLE accountant_connections ADD COLUMN IF NOT EXISTS credential_hint TEXT;
+      ALTER TABLE accountant_connections ADD COLUMN IF NOT EXISTS relay_connection_id TEXT;
+      ALTER TABLE accountant_connections ADD COLUMN IF NOT EXISTS
+        own_company_id INTEGER REFERENCES companies (id) ON DELETE CASCADE;
+      ALTER TABLE accountant_connections ADD COLUMN IF NOT EXISTS
+        paired_by INTEGER REFERENCES users (id) ON DELETE SET NULL;
+      CREATE INDEX IF NOT EXISTS accountant_connections_own_company ON accountant_connections (own_company_id)
+        WHERE own_company_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS accountant_connections_paired_by ON accountant_connections (paired_by)
+        WHERE paired_by IS NOT NULL;`,
     tables: {
       accountant_invitations: {
         kind: 'not transferable',
@@ -60,5 +71,47 @@ export const schema: SchemaSection[] = [
         opens: { condition: 'is_active', end: 'is_active = false, disconnected_at = now()' },
       },
     },
+  },
+  {
+    // Moves to a new computer with a backup, so that accountants and clients find each other there.
+    name: 'Connection relay',
+    run: `
+      CREATE TABLE IF NOT EXISTS relay_config (
+        id INTEGER PRIMARY KEY CHECK (id = 1),
+        enabled BOOLEAN NOT NULL DEFAULT false,
+        rests BOOLEAN NOT NULL DEFAULT false, -- switched on, but nobody is left who could use it
+        connection_id TEXT NOT NULL,
+        pairing_secret TEXT NOT NULL,
+        credential_secret TEXT NOT NULL, -- behind the credentials that clients get
+        home TEXT, -- the database in which the relay was switched on
+        relay_url TEXT,
+        last_connected_at TIMESTAMPTZ,
+        last_disconnected_at TIMESTAMPTZ,
+        last_error VARCHAR(500),
+        updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );`,
+    tables: { relay_config: { kind: 'not transferable', encrypted: ['pairing_secret', 'credential_secret'] } },
+  },
+  {
+    // People who work only in the books of clients elsewhere, and in none that are kept here.
+    name: 'Staff for clients elsewhere',
+    run: `
+      ALTER TABLE users ADD COLUMN IF NOT EXISTS client_only_staff BOOLEAN NOT NULL DEFAULT false;
+      ALTER TABLE users ADD COLUMN IF NOT EXISTS all_client_access BOOLEAN NOT NULL DEFAULT false;
+      -- Its administrators manage them, and "all clients" means those that were paired for it.
+      ALTER TABLE users ADD COLUMN IF NOT EXISTS
+        staff_of_company_id INTEGER REFERENCES companies (id) ON DELETE SET NULL;
+      CREATE INDEX IF NOT EXISTS users_staff_of_company ON users (staff_of_company_id)
+        WHERE staff_of_company_id IS NOT NULL;
+      CREATE TABLE IF NOT EXISTS accountant_client_assignments (
+        user_id INTEGER NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+        connection_id INTEGER NOT NULL REFERENCES accountant_connections (id) ON DELETE CASCADE,
+        assigned_by INTEGER REFERENCES users (id) ON DELETE SET NULL,
+        PRIMARY KEY (user_id, connection_id)
+      );
+      CREATE INDEX IF NOT EXISTS accountant_client_assignments_connection ON accountant_client_assignments (connection_id);
+      CREATE INDEX IF NOT EXISTS accountant_client_assignments_assigned_by ON accountant_client_assignments (assigned_by)
+        WHERE assigned_by IS NOT NULL;`,
+    tables: { accountant_client_assignments: 'not transferable' },
   },
 ];

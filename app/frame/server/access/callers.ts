@@ -14,7 +14,7 @@ export interface Caller {
   accessLevel?: string;
   /** A white-glove grant works with the company owner's id. */
   actingForOwner?: boolean;
-  /** The accountant installation's credential. */
+  /** The digest of the accountant installation's credential, as connections keep it. */
   remoteCredential?: string;
 }
 

@@ -89,6 +89,7 @@ async function start(
   const { port: openPort } = app.server.address() as AddressInfo;
   setPlainPort(openPort);
   if (securePort !== undefined) release.defer(await listenSecurely(app.server, securePort, host));
+  for (const { accompany } of areas) if (accompany) release.defer(accompany(openPort));
   release.defer(startMemoryMonitor());
   release.defer(startJobs(areas.flatMap((area) => area.jobs ?? [])));
   return openPort;

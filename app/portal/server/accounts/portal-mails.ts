@@ -1,8 +1,7 @@
 // The two messages by which customers prove their address. They leave through the company's mail server, else through the
 // installation's.
 import { markup } from '../../../frame/common/markup.ts';
-import { sendCompanyMail } from '../../../frame/server/company-mail.ts';
-import { isConfigured, sendEmail } from '../../../frame/server/mail.ts';
+import { sendFromCompany } from '../../../frame/server/company-mail.ts';
 import { publicAddress } from '../../../frame/server/secure/own-address.ts';
 
 interface PortalMail {
@@ -32,16 +31,11 @@ export function mailReset({ company, token, ...mail }: PortalMail): Promise<stri
   });
 }
 
-async function sendLink(
+function sendLink(
   { companyId, to }: Pick<PortalMail, 'companyId' | 'to'>,
   { subject, text, link, end }: Record<'subject' | 'text' | 'link' | 'end', string>,
 ): Promise<string | null> {
   const plain = `Hello,\n\n${text}\n\n${link}\n\n${end}\n`;
   const html = markup`<p>Hello,</p><p>${text}</p><p><a href="${link}">${link}</a></p><p>${end}</p>`.text;
-  const own = await sendCompanyMail(companyId, { to, subject, html, text: plain });
-  if (own.sent) return null;
-  if (own.cause !== 'noMethod') return own.reason;
-  if (!isConfigured) return 'This company cannot send e-mail yet';
-  const result = await sendEmail(to, subject, html, plain);
-  return result.success ? null : result.error;
+  return sendFromCompany(companyId, { to, subject, html, text: plain });
 }

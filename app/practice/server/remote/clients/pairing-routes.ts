@@ -1,0 +1,198 @@
+// How an invitation's code brings an accountant's installation and a client's together.
+import { limitGuesses, networkOf } from '../../../../admin/server/attempts.ts';
+import { fieldsOf, textOrNull } from '../../../../frame/common/field-rules.ts';
+import { requireLocalPerson } from '../../../../frame/server/access/guards.ts';
+import { branding } from '../../../../frame/server/branding.ts';
+import { database, query, transaction } from '../../../../frame/server/database.ts';
+import { badRequest, notFound, Refusal } from '../../../../frame/server/refusal.ts';
+import { type Call, type CompanyCall, type Route, readId } from '../../../../frame/server/routes.ts';
+import { credentialHeader } from '../../remote-callers.ts';
+import { acceptInvitation, findOpenInvitation, type Grant } from '../grants/invitations.ts';
+import { digestOf, installationDigest, isTailscaleAddress } from '../identity.ts';
+import { typedCode } from '../random-code.ts';
+import { readJson } from '../relay/envelope.ts';
+import { ensureRelayConfig } from '../relay/relay-config.ts';
+import { cameOverRelay } from '../relay/replay.ts';
+import { type ClientPlace, callClient, credentialAt, directlyUnreachable, serverAt } from './call-client.ts';
+import { type ClientConnection, rememberClient } from './connections.ts';
+import { passOn } from './passing-on.ts';
+
+const unusableCode = 'Invalid, expired, or already used invitation code';
+const badAddress = 'Invalid Tailscale IP format';
+const pingVersion = '1.1.63';
+
+export const pairingRoutes: Route[] = [
+  {
+    method: 'POST',
+    path: '/api/accountant-access/accept',
+    failure: 'Failed to accept invitation',
+    handle: acceptHere,
+  },
+  {
+    method: 'POST',
+    path: '/api/accountant-access/accept-remote',
+    failure: 'Failed to accept invitation',
+    handle: acceptElsewhere,
+  },
+  {
+    method: 'POST',
+    path: '/api/accountant-access/accept-from-accountant',
+    access: 'public',
+    failure: 'Failed to accept invitation',
+    handle: admitAccountant,
+  },
+  {
+    method: 'POST',
+    path: '/api/accountant-access/test-client-connection',
+    access: 'signedIn',
+    failure: 'Failed to test connection',
+    handle: (call) => testConnection(call.body.clientTailscaleIP),
+  },
+  { method: 'GET', path: '/api/accountant-access/ping', access: 'public', handle: answerPing },
+];
+
+/** The client's side, called by the accountant's installation. The code is the proof. */
+async function admitAccountant(call: Call): Promise<object> {
+  const { invitationCode, accountantCredential, accountantEmail } = fieldsOf(call.body);
+  const credential = call.headers[credentialHeader] || textOrNull(accountantCredential);
+  if (!typedCode(invitationCode) || !credential)
+    throw badRequest("An invitation code and the credential of the accountant's installation are required.");
+  const isRelayed = cameOverRelay(call.headers);
+  const grant = await claimCode(isRelayed ? digestOf(credential) : networkOf(call.ip), {
+    code: invitationCode,
+    credential,
+    email: textOrNull(accountantEmail) ?? '',
+    transport: isRelayed ? 'relay' : 'tailscale',
+  });
+  return {
+    success: true,
+    companyId: grant.company_id,
+    companyName: grant.company_name,
+    accessLevel: grant.access_level,
+    installationId: await installationDigest(),
+  };
+}
+
+/**
+ * Whoever guesses is held up by where they are. What comes over the relay all comes from this computer, so there it is the
+ * credential, which anybody can change: hence the limit for all of them.
+ */
+async function claimCode(
+  guesser: string,
+  acceptance: { code: unknown; credential: string; email: string; transport: 'relay' | 'tailscale' },
+): Promise<Grant> {
+  const limits = [
+    { key: `pairing ${guesser}`, most: 10 },
+    { key: 'pairing', most: 200 },
+  ];
+  const isOpen = await limitGuesses(limits, () => findOpenInvitation(database, acceptance.code, 'accountant'));
+  const grant =
+    isOpen && (await transaction((client) => acceptInvitation(client, { ...acceptance, kind: 'accountant' })));
+  if (!grant) throw notFound(unusableCode);
+  return grant;
+}
+
+/** Both sides share this database, so that the client is reached without any network. */
+async function acceptHere(call: CompanyCall): Promise<object> {
+  requireLocalPerson(call);
+  const { invitationCode, clientTailscaleIP } = fieldsOf(call.body);
+  if (!typedCode(invitationCode)) throw badRequest('Invitation code is required');
+  const named = textOrNull(clientTailscaleIP);
+  if (named && !isTailscaleAddress(named)) throw badRequest(badAddress);
+  const { connection_id: relayConnectionId } = await ensureRelayConfig();
+  const grant = await claimCode(`user ${call.user.id}`, {
+    code: invitationCode,
+    credential: await credentialAt({ ownCompanyId: call.companyId, address: null, relayConnectionId }),
+    email: await emailOf(call.user.id),
+    transport: 'tailscale',
+  });
+  const { rows } = await query<ClientConnection & { invited_at: string | null }>(
+    `UPDATE accountant_connections connection
+     SET own_company_id = $2, paired_by = $3, relay_connection_id = $4, client_tailscale_ip = NULL
+     FROM accountant_invitations invitation WHERE connection.id = $1 AND invitation.id = connection.invitation_id
+     RETURNING connection.id, connection.company_id, connection.company_name, connection.access_level,
+       connection.is_active, connection.connected_at, connection.relay_connection_id,
+       invitation.tailscale_ip AS invited_at`,
+    [grant.id, call.companyId, call.user.id, relayConnectionId],
+  );
+  const { invited_at: invitedAt, ...connection } = rows[0]!;
+  const tailscaleIP = named ?? invitedAt;
+  return {
+    success: true,
+    connection,
+    message: `Successfully connected to ${connection.company_name}`,
+    tailscaleIP,
+    connectionInstructions: tailscaleIP
+      ? `You can now access this client's books. Ensure Tailscale is connected and you can reach ${tailscaleIP}.`
+      : 'Client Tailscale IP not available. Ask your client to share their Tailscale IP address.',
+  };
+}
+
+/** The accountant's side: presents the code to the client's server. */
+async function acceptElsewhere(call: CompanyCall): Promise<unknown> {
+  requireLocalPerson(call);
+  const { invitationCode, clientTailscaleIP, relayConnectionId } = fieldsOf(call.body);
+  const code = typedCode(invitationCode);
+  if (!code) throw badRequest('Invitation code is required');
+  const place: ClientPlace = { ownCompanyId: call.companyId, ...readPlace(clientTailscaleIP, relayConnectionId) };
+  const email = await emailOf(call.user.id);
+  const credential = await credentialAt(place);
+  const answer = await callClient(place, {
+    endpoint: '/api/accountant-access/accept-from-accountant',
+    method: 'POST',
+    body: { invitationCode: code, accountantEmail: email },
+    companyId: null,
+  });
+  if (answer.status < 200 || answer.status > 299) return passOn(call, answer);
+  const { companyId, companyName, accessLevel, installationId } = fieldsOf(readJson(answer.content));
+  const id = readId(companyId);
+  if (id === null) throw new Refusal(502, "The client's server gave an answer that can't be read.");
+  const connection = await rememberClient(database, {
+    place,
+    credential,
+    pairedBy: call.user.id,
+    email,
+    installationId: textOrNull(installationId) ?? 'unknown-installation',
+    companyId: id,
+    companyName: textOrNull(companyName) ?? 'Client',
+    accessLevel: accessLevel === 'full' ? 'full' : 'read_only',
+  });
+  return { success: true, companyName: connection.company_name, connection };
+}
+
+function readPlace(address: unknown, connectionId: unknown): Omit<ClientPlace, 'ownCompanyId'> {
+  const relayConnectionId = typedCode(connectionId);
+  if (relayConnectionId) return { address: null, relayConnectionId };
+  const named = textOrNull(address);
+  if (!named || !isTailscaleAddress(named)) throw badRequest(badAddress);
+  return { address: named, relayConnectionId: null };
+}
+
+async function emailOf(userId: number): Promise<string> {
+  const { rows } = await query<{ email: string }>('SELECT email FROM users WHERE id = $1', [userId]);
+  return rows[0]?.email ?? '';
+}
+
+async function testConnection(value: unknown): Promise<object> {
+  const address = textOrNull(value);
+  if (!address) throw badRequest('Client Tailscale IP is required');
+  if (!isTailscaleAddress(address)) throw badRequest(badAddress);
+  const signal = AbortSignal.timeout(10_000);
+  const answer = await fetch(`${serverAt(address)}/api/accountant-access/ping`, { signal, redirect: 'manual' })
+    .then(async (response) => ({ isOk: response.ok, body: fieldsOf(await response.json()) }))
+    .catch(() => {
+      throw directlyUnreachable();
+    });
+  if (!answer.isOk) throw new Refusal(503, 'Client server responded with error', { errorType: 'disconnected' });
+  return { connected: true, companyName: answer.body.companyName, serverVersion: answer.body.version };
+}
+
+async function answerPing(): Promise<object> {
+  try {
+    const { rows } = await query<{ name: string }>('SELECT name FROM companies ORDER BY id LIMIT 1');
+    const companyName = rows[0]?.name || `${branding.app.name} Client`;
+    return { pong: true, companyName, version: pingVersion, timestamp: new Date().toISOString() };
+  } catch {
+    return { pong: true, version: pingVersion };
+  }
+}
