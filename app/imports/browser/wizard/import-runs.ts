@@ -24,8 +24,10 @@ export async function runImport<Outcome extends { success: true }>(
   } catch (error) {
     if (!isAnswerLost(error)) throw error;
     const batch = await newestBatch();
-    if (batch === former) throw error;
-    return outcomeOf<Outcome>(batch!);
+    // Every run leaves its batch before it writes anything.
+    if (batch === undefined || batch === former)
+      throw new Error('The connection broke before the import began. Nothing was imported: please try again.');
+    return outcomeOf<Outcome>(batch);
   }
 }
 

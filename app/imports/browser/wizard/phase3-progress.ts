@@ -12,6 +12,7 @@ interface ProgressEvent {
 const stages: Record<string, string> = { starting: 'Starting…', finalizing: 'Finalizing…' };
 
 let isShown = false;
+let formerFocus: HTMLElement | null = null;
 let followed: ReturnType<typeof eventSocket> = null;
 
 const part = (name: string) => document.getElementById(`p3Progress${name}`)!;
@@ -23,14 +24,18 @@ export function showPhase3ProgressOverlay(total = 0): void {
   part('Pct').textContent = '0%';
   part('Count').textContent = `0 of ${total} transactions`;
   part('Stage').textContent = 'Starting…';
+  if (!isShown) formerFocus = document.activeElement as HTMLElement | null;
   isShown = true;
   part('Overlay').focus();
   ensurePhase3ProgressListener();
 }
 
 export function hidePhase3ProgressOverlay(): void {
+  const overlay = document.getElementById('p3ProgressOverlay');
+  const hadFocus = overlay?.contains(document.activeElement);
   isShown = false;
-  document.getElementById('p3ProgressOverlay')?.classList.add('hidden');
+  overlay?.classList.add('hidden');
+  if (hadFocus) formerFocus?.focus({ preventScroll: true });
 }
 
 /** Each sign-in has a connection of its own. */
