@@ -56,10 +56,13 @@ export function setPhaseOpen(phase: 2 | 3, isOpen: boolean): void {
   (start.nextElementSibling as HTMLButtonElement).disabled = !isOpen;
 }
 
-/** Of the phases that can be started, the first that isn't done has the filled button. */
+/** The first phase that isn't done has the filled button, once it can be started. */
 export function showWhatIsNext(): void {
-  const next = allPhases.find((phase) => !statusOf(phase).textContent && !field(`startPhase${phase}Btn`).disabled);
-  for (const phase of allPhases) field(`startPhase${phase}Btn`).classList.toggle('btn-primary', phase === next);
+  const next = allPhases.find((phase) => !statusOf(phase).textContent);
+  for (const phase of allPhases) {
+    const start = field(`startPhase${phase}Btn`);
+    start.classList.toggle('btn-primary', phase === next && !start.disabled);
+  }
 }
 
 export const stepsTemplate = (steps: readonly string[]): Content =>

@@ -45,7 +45,7 @@ const section = mountView('quickbooks-import', {
         (platform) => html`<button type="button" class="platform-card" id=${cards[platform].id} aria-pressed="false"
           @click=${() => selectPlatform(platform)}><strong>${platformNames[platform]}</strong><small>${cards[platform].text}</small></button>`,
       )}</div>
-      <div id="assistedMigrationOffer"></div>
+      <div class="stack" id="assistedMigrationOffer"></div>
       <div class="import-phases">${allPhases.map(phaseTemplate)}</div>
       <p class="text-muted">Or begin with <button type="button" class="btn-link" @click=${showSingleFile}>one file</button> that holds
         several lists, or with <button type="button" class="btn-link" @click=${initializeQBImport}>all files at once</button>.</p>
