@@ -17,7 +17,7 @@ export const loadWorkingPapers = (): Promise<void> =>
       folders,
       papers,
     }) => html`<div class="toolbar"><h2 class="card-title">Working papers</h2><span class="spacer"></span>
-        <button type="button" class="btn btn-primary writes" @click=${addFolder}>${icon('add')}New folder</button></div>
+        <button type="button" class="btn btn-primary" @click=${addFolder}>${icon('add')}New folder</button></div>
       ${
         folders.length > 0
           ? html`<div class="table-wrap"><table class="table"><thead><tr><th>Folder</th><th class="col-quantity amount">Papers</th></tr></thead>

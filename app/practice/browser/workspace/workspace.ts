@@ -29,8 +29,10 @@ const root = mountView(view, {
 registerView(view, {
   /** `showContent('practice', 'tasks')` opens that section. */
   async onShow(wanted?: string, place?: Place) {
-    for (const link of root.querySelectorAll<HTMLElement>('.accountant-tab'))
-      link.classList.toggle('hidden', !isOffered(sectionOf(link.dataset.section!)!));
+    for (const section of sections) {
+      root.querySelector(`[data-section="${section.id}"]`)!.classList.toggle('hidden', !isOffered(section));
+      jumpList().querySelector<HTMLOptionElement>(`[value="${section.id}"]`)!.hidden = !isOffered(section);
+    }
     const section = [wanted, place?.section, currentAccountantSection]
       .map(sectionOf)
       .find((each) => each && isOffered(each));
@@ -50,7 +52,7 @@ export async function showAccountantSection(wanted: string): Promise<void> {
   const section = sectionOf(wanted);
   if (!section) return;
   currentAccountantSection = wanted;
-  root.querySelector<HTMLSelectElement>('.accountant-jump')!.value = wanted;
+  jumpList().value = wanted;
   notePlace(view, { section: wanted });
   await section.load();
 }
@@ -62,6 +64,8 @@ function groupTemplate([group, ofGroup]: [string, Section[]]): TemplateResult {
         @click=${() => showAccountantSection(id)}>${title}</button>`,
     )}`;
 }
+
+const jumpList = () => root.querySelector<HTMLSelectElement>('.accountant-jump')!;
 
 const sectionOf = (id: string | undefined) => sections.find((section) => section.id === id);
 

@@ -23,22 +23,30 @@ const read = (path: string, handle: (call: CompanyCall) => unknown): Route => ({
   handle,
 });
 
+/** Records of one's own: whoever may only look at the open company's books keeps them, too. */
 const create = (path: string, handle: (call: CompanyCall) => Promise<unknown>): Route => ({
   method: 'POST',
   path: `/api/accountant/${path}`,
+  writes: 'viewersToo',
   handle: async (call) => created(await handle(call)),
 });
 
-const change = (
+const changeOwn = (
   method: 'PUT' | 'PATCH',
   path: string,
   missing: string,
   handle: (call: CompanyCall, id: number) => unknown,
-): Route => ({ method, path: `/api/accountant/${path}/:id`, handle: (call) => handle(call, pathId(call, missing)) });
+): Route => ({
+  method,
+  path: `/api/accountant/${path}/:id`,
+  writes: 'viewersToo',
+  handle: (call) => handle(call, pathId(call, missing)),
+});
 
 const remove = (path: string, table: string): Route => ({
   method: 'DELETE',
   path: `/api/accountant/${path}/:id`,
+  writes: 'viewersToo',
   handle: (call) => deleteOwn(table, requireUser(call), readId(call.params.id)),
 });
 
@@ -47,27 +55,30 @@ export const workspaceRoutes: Route[] = [
 
   read('templates', listTemplates),
   create('templates', createTemplate),
-  change('PUT', 'templates', missingTemplate, changeTemplate),
+  changeOwn('PUT', 'templates', missingTemplate, changeTemplate),
   {
     method: 'DELETE',
     path: '/api/accountant/templates/:id',
+    writes: 'viewersToo',
     handle: (call) => deleteTemplate(call, pathId(call, missingTemplate)),
   },
   {
     method: 'POST',
     path: '/api/accountant/templates/:id/apply',
+    // What counts is the caller's role in the chosen company.
+    writes: 'ownRule',
     handle: (call) => applyTemplate(call, pathId(call, missingTemplate)),
   },
 
   read('notes', listNotes),
   create('notes', createNote),
-  change('PUT', 'notes', missingNote, changeNote),
-  change('PATCH', 'notes', missingNote, resolveNote),
+  changeOwn('PUT', 'notes', missingNote, changeNote),
+  changeOwn('PATCH', 'notes', missingNote, resolveNote),
   remove('notes', 'client_notes'),
 
   read('tasks', listTasks),
   create('tasks', createTask),
-  change('PUT', 'tasks', missingTask, changeTask),
+  changeOwn('PUT', 'tasks', missingTask, changeTask),
   remove('tasks', 'accountant_tasks'),
 
   read('trial-balance', readTrialBalance),
@@ -75,11 +86,15 @@ export const workspaceRoutes: Route[] = [
   read('audit-trail', readAuditTrail),
   read('statement-review', async (call) => reviewStatements(await companyToRead(call, call.query.companyId))),
   read('je-review-queue', readReviewQueue),
-  change('PATCH', 'je-review', 'Transaction not found', reviewEntry),
+  {
+    method: 'PATCH',
+    path: '/api/accountant/je-review/:id',
+    handle: (call) => reviewEntry(call, pathId(call, 'Transaction not found')),
+  },
 
   read('vpn-connections', listConnections),
   create('vpn-connections', createConnection),
-  change('PUT', 'vpn-connections', missingConnection, changeConnection),
+  changeOwn('PUT', 'vpn-connections', missingConnection, changeConnection),
   remove('vpn-connections', 'vpn_connections'),
 
   read('working-papers', listWorkingPapers),
@@ -95,11 +110,12 @@ export const workspaceRoutes: Route[] = [
   {
     method: 'PATCH',
     path: '/api/accountant/messages/:id/read',
+    writes: 'viewersToo',
     handle: markMessageRead,
   },
 
   read('time-entries', listTimeEntries),
   create('time-entries', createTimeEntry),
-  change('PUT', 'time-entries', missingTimeEntry, changeTimeEntry),
+  changeOwn('PUT', 'time-entries', missingTimeEntry, changeTimeEntry),
   remove('time-entries', 'accountant_time_entries'),
 ];

@@ -130,6 +130,10 @@ test('one template serves several clients, each in its own accounts', async () =
     own.post(path(`templates/${depreciation.id}/apply`), { ...body, company_id: company.companyId });
   assert.equal((await applied(own)).status, 200);
   assert.equal((await applied(Aster)).status, 403);
+  // Who may only look here still works elsewhere, and keeps notes of what they see.
+  const elsewhere = { ...body, company_id: own.companyId };
+  assert.equal((await colleague.post(path(`templates/${depreciation.id}/apply`), elsewhere)).status, 200);
+  assert.equal((await colleague.post(path('notes'), { note_text: 'Ask for the lease' })).status, 201);
 });
 
 test('an accountant approves what a bookkeeper has posted', async () => {

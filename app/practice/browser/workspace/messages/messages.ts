@@ -20,7 +20,7 @@ export const loadCommunicationHub = (): Promise<void> =>
     failure: 'Error loading messages',
     draw: ({ messages, unreadCount }) => html`<div class="toolbar"><h2 class="card-title">Messages</h2>
         ${unreadCount > 0 ? html`<span class="badge badge-accent">${unreadCount} unread</span>` : nothing}<span class="spacer"></span>
-        <button type="button" class="btn btn-primary writes" @click=${() => write()}>${icon('add')}New message</button></div>
+        <button type="button" class="btn btn-primary" @click=${() => write()}>${icon('add')}New message</button></div>
       ${messages.length > 0 ? html`<div class="stack">${messages.map(messageCard)}</div>` : html`<p>No messages yet.</p>`}`,
   });
 
@@ -35,7 +35,7 @@ function messageCard(message: AccountantMessage): TemplateResult {
     <p class="practice-text">${isOpened ? message.message_text : `${message.preview}${message.preview.length < 100 ? '' : '…'}`}</p>
     ${
       isOpened
-        ? html`<div><button type="button" class="btn btn-small writes" @click=${() => write(message)}>Answer</button></div>`
+        ? html`<div><button type="button" class="btn btn-small" @click=${() => write(message)}>Answer</button></div>`
         : nothing
     }</article>`;
 }

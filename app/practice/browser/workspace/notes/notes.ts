@@ -36,7 +36,7 @@ export async function loadClientNotes(filters: Record<string, string> = { compan
         section,
         html`<div class="toolbar"><h2 class="card-title">Client Notes & Workpapers</h2><span class="spacer"></span>
             <select class="form-select" aria-label="Filter by Company" @change=${filterByCompany}>${clientOptions(clients, 'All Companies')}</select>
-            <button type="button" class="btn btn-primary writes" @click=${showCreateNoteModal}>${icon('add')}Add Note</button></div>
+            <button type="button" class="btn btn-primary" @click=${showCreateNoteModal}>${icon('add')}Add Note</button></div>
           ${
             clientNotesData.length > 0
               ? html`<div class="practice-cards">${clientNotesData.map(noteCard)}</div>`
@@ -70,10 +70,10 @@ function noteCard(note: ClientNote): TemplateResult {
       ${
         isResolved
           ? html`<span class="status status-paid">Resolved</span>`
-          : html`<button type="button" class="btn btn-small writes" @click=${() => resolveNote(id)}>${icon('done')}Mark Resolved</button>`
+          : html`<button type="button" class="btn btn-small" @click=${() => resolveNote(id)}>${icon('done')}Mark Resolved</button>`
       }
-      <button type="button" class="btn btn-small btn-quiet writes" @click=${() => showEditNoteModal(id)}>Edit</button><span class="spacer"></span>
-      <button type="button" class="row-button delete writes" title="Delete" aria-label="Delete the note about ${company}"
+      <button type="button" class="btn btn-small btn-quiet" @click=${() => showEditNoteModal(id)}>Edit</button><span class="spacer"></span>
+      <button type="button" class="row-button delete" title="Delete" aria-label="Delete the note about ${company}"
         @click=${() => remove(id)}>${icon('delete')}</button>
     </div></article>`;
 }

@@ -31,7 +31,7 @@ export async function loadAccountantTasks(filters: Record<string, string> = {}):
       draw(
         section,
         html`<div class="toolbar"><h2 class="card-title">Task Management</h2><span class="spacer"></span>
-            <button type="button" class="btn btn-primary writes" @click=${showCreateTaskModal}>${icon('add')}Create Task</button></div>
+            <button type="button" class="btn btn-primary" @click=${showCreateTaskModal}>${icon('add')}Create Task</button></div>
           <div class="task-board">${taskStatuses.map(columnTemplate)}</div>`,
       );
     },

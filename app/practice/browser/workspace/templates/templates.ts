@@ -51,7 +51,7 @@ function findListed(id: number): EntryTemplate | undefined {
 
 function templatesSection(): TemplateResult {
   return html`<div class="toolbar"><h2 class="card-title">Adjusting Entry Templates</h2><span class="spacer"></span>
-      <button type="button" class="btn btn-primary writes" @click=${showCreateTemplateModal}>${icon('add')}Create Template</button></div>
+      <button type="button" class="btn btn-primary" @click=${showCreateTemplateModal}>${icon('add')}Create Template</button></div>
     ${
       adjustingTemplatesData.length > 0
         ? html`<div class="practice-cards">${adjustingTemplatesData.map(templateCard)}</div>`
@@ -66,7 +66,7 @@ function templateCard(template: EntryTemplate): TemplateResult {
       category ? capitalizeFirst(category) : 'General'
     }</span></div>
     <p class="text-muted">${description || 'No description provided'}</p>
-    <div class="toolbar writes">
+    <div class="toolbar">
       <button type="button" class="btn btn-small" aria-label="Apply ${name} to a company" @click=${() => applyTemplate(id)}>Apply to Company</button>
       ${
         isSystem

@@ -24,7 +24,7 @@ export const loadTimeBilling = (): Promise<void> =>
       timeEntries,
       summary,
     }) => html`<div class="toolbar"><h2 class="card-title">Time and billing</h2><span class="spacer"></span>
-        <button type="button" class="btn btn-primary writes" @click=${() => openForm()}>${icon('add')}Record time</button></div>
+        <button type="button" class="btn btn-primary" @click=${() => openForm()}>${icon('add')}Record time</button></div>
       <dl class="figures">${figure('Hours this week', formatNumber(summary.hoursThisWeek))}${figure('Unbilled hours', formatNumber(summary.unbilledHours))}
         ${figure('Unbilled', leadingAmount(summary.unbilledAmount))}${figure('Average rate', leadingAmount(summary.avgRate))}</dl>
       ${
@@ -51,7 +51,7 @@ function entryRow(entry: AccountantTimeEntry): TemplateResult {
     <td class="clip fills roomy" title=${entry.description ?? ''}>${entry.description}</td><td class="amount">${formatNumber(entry.hours)}</td>
     ${amountCell(entry.hourly_rate, 'roomy')}
     <td><input type="checkbox" aria-label="Billed: ${name}" .checked=${entry.is_billed === true} @change=${bill}></td>
-    <td><button type="button" class="row-button delete writes" title="Delete" aria-label="Delete ${name}" @click=${() => remove(entry)}>${icon('delete')}</button></td></tr>`;
+    <td><button type="button" class="row-button delete" title="Delete" aria-label="Delete ${name}" @click=${() => remove(entry)}>${icon('delete')}</button></td></tr>`;
 }
 
 async function remove({ id, company_name: company, hours }: AccountantTimeEntry): Promise<void> {
