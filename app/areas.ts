@@ -25,6 +25,7 @@ import { area as portal } from './portal/server/entry.ts';
 import { area as practice } from './practice/server/entry.ts';
 import { area as preschool } from './preschool/server/entry.ts';
 import { area as purchases } from './purchases/server/entry.ts';
+import { area as realEstate } from './realestate/server/entry.ts';
 import { area as receivables } from './receivables/server/entry.ts';
 import { area as reconciliation } from './reconciliation/server/entry.ts';
 import { area as repair } from './repair/server/entry.ts';
@@ -67,6 +68,7 @@ export const areas: Area[] = [
   law,
   travel,
   construction,
+  realEstate,
   preschool,
   support,
   practice,

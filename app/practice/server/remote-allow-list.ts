@@ -50,7 +50,7 @@ const accountantTools = api(
 const editions = api(
   `funds donors donor-restrictions contributions contribution-statements nonprofit-programs church/batches
   church/funds church/gifts church/housing church/pledges church/reports matters law-firm retainers trust
-  contingency-recoveries conflict-checks travel construction realestate preschool verticals/visibility`,
+  contingency-recoveries conflict-checks travel construction realestate pm preschool verticals/visibility`,
 );
 
 /** The migration wizard and the routes of the operator who migrates the books for the customer. */
