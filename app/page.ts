@@ -25,6 +25,7 @@ import { entry as portal } from './portal/browser/entry.ts';
 import { entries as practice } from './practice/browser/entry.ts';
 import { entry as preschool } from './preschool/browser/entry.ts';
 import { entry as purchases } from './purchases/browser/entry.ts';
+import { entry as realEstate } from './realestate/browser/entry.ts';
 import { entry as receivables } from './receivables/browser/entry.ts';
 import { entry as reconciliation } from './reconciliation/browser/entry.ts';
 import { entry as repair } from './repair/browser/entry.ts';
@@ -66,6 +67,7 @@ startPage([
   law,
   travel,
   construction,
+  realEstate,
   preschool,
   backup,
   support,
