@@ -52,7 +52,7 @@ async function refuseTrustAccount(client: Transaction, accountId: number): Promi
   );
   if (rows[0])
     throw badRequest(
-      `"${rows[0].account_name}" holds clients' money. Record the bank's charge or interest on the Trust Account tab of Law Firm, for a client that stands for the firm or the bar's foundation. Then it can be ticked here.`,
+      `"${rows[0].account_name}" holds clients' money. Record the bank's charge or interest on the Trust Account tab of Law Firm or the Escrow & Deposits tab of Real Estate, for a client that stands for the firm or the bar's foundation. Then it can be ticked here.`,
     );
 }
 

@@ -20,6 +20,8 @@ export interface LedgerPlaces {
   /** Where the clients stand, and where the ledger of one of them opens. */
   balances: HTMLElement;
   ledger: HTMLElement;
+  /** Whether clients hold money for matters, as those of law firms do. */
+  byMatter?: boolean;
   /** Stands there as long as no client has money in the account. */
   empty?: Content;
 }
@@ -49,11 +51,11 @@ const noMoney = () => html`<div class="empty-state"><strong>No client funds yet<
 const balanceTable = (
   rows: readonly TrustBalance[],
   places: LedgerPlaces,
-) => html`<div class="table-wrap"><table class="table two-lines">
-  <thead><tr><th>Client</th><th>Matter</th><th class="col-amount amount">Balance</th><th class="col-date roomy">Last activity</th><th></th></tr></thead>
+) => html`<div class="table-wrap"><table class="table two-lines trust-table">
+  <thead><tr><th>Client</th>${places.byMatter ? html`<th>Matter</th>` : nothing}<th class="col-amount amount">Balance</th><th class="col-date roomy">Last activity</th><th></th></tr></thead>
   <tbody>${rows.map(
     (row) => html`<tr><td>${row.customer_name}</td>
-      <td>${row.matter_number ? `${row.matter_number} ${row.matter_name}` : html`<span class="text-muted">(client level)</span>`}</td>
+      ${places.byMatter ? html`<td>${matterOf(row)}</td>` : nothing}
       ${amountCell(row.balance, 'col-amount leads')}<td class="date roomy">${formatDateDisplay(row.last_activity_date)}</td>
       <td class="row-actions"><button type="button" class="btn btn-small btn-quiet" aria-label="Ledger of ${row.customer_name} ${row.matter_number ?? ''}"
         @click=${() => {
@@ -62,7 +64,10 @@ const balanceTable = (
         }}>Ledger</button></td></tr>`,
   )}</tbody></table></div>`;
 
-async function showLedger({ ledger: box, accountId }: LedgerPlaces, isAsked = false): Promise<void> {
+const matterOf = ({ matter_number, matter_name }: TrustBalance) =>
+  matter_number ? `${matter_number} ${matter_name}` : html`<span class="text-muted">(client level)</span>`;
+
+async function showLedger({ ledger: box, accountId, byMatter }: LedgerPlaces, isAsked = false): Promise<void> {
   if (!openLedger) return;
   const { customerId, matterId } = openLedger;
   const query = new URLSearchParams({
@@ -71,25 +76,26 @@ async function showLedger({ ledger: box, accountId }: LedgerPlaces, isAsked = fa
   });
   const entries = await latest(box, request<LedgerEntry[]>('GET', `/api/trust/subledger?${query}`));
   if (!entries) return;
-  draw(box, entries.length > 0 ? ledgerTable(entries) : nothing);
+  draw(box, entries.length > 0 ? ledgerTable(entries, byMatter) : nothing);
   activateHelpTips(box);
   if (isAsked) box.scrollIntoView({ behavior: 'smooth', block: 'start' });
 }
 
 const ledgerTable = (
   entries: readonly LedgerEntry[],
+  byMatter?: boolean,
 ) => html`<section class="stack"><h2>Trust ledger — ${entries[0]!.customer_name}${vxUi.tip('trust-subledger')}</h2>
-  <div class="table-wrap"><table class="table two-lines">
-  <thead><tr><th class="col-date">Date</th><th>Type</th><th class="col-number roomy">Matter</th><th class="roomy">Memo / Payee</th>
+  <div class="table-wrap"><table class="table two-lines trust-table">
+  <thead><tr><th class="col-date">Date</th><th>Type</th>${byMatter ? html`<th class="col-number roomy">Matter</th>` : nothing}<th class="roomy">Memo / Payee</th>
     <th class="col-number spare">Invoice</th><th class="col-amount amount">Amount</th><th class="col-amount amount">Balance</th><th></th></tr></thead>
-  <tbody>${entries.map(ledgerRow)}</tbody></table></div></section>`;
+  <tbody>${entries.map((entry) => ledgerRow(entry, byMatter))}</tbody></table></div></section>`;
 
-function ledgerRow(entry: LedgerEntry): TemplateResult {
+function ledgerRow(entry: LedgerEntry, byMatter?: boolean): TemplateResult {
   const signed = toCents(entry.signed_amount)!;
   const amount = entry.voided ? formatMoney(Math.abs(toCents(entry.amount)!), '') : formatMoney(signed, '');
   return html`<tr class=${entry.voided ? 'voided' : nothing}><td class="date">${formatDateDisplay(entry.entry_date)}</td>
     <td>${entryTypeLabels[entry.entry_type]}${entry.voided ? html`<span class="reason"> (VOID: ${entry.void_reason})</span>` : nothing}</td>
-    <td class="roomy">${entry.matter_number ?? ''}</td><td class="roomy">${entry.payee ?? entry.memo ?? ''}</td>
+    ${byMatter ? html`<td class="roomy">${entry.matter_number ?? ''}</td>` : nothing}<td class="roomy">${entry.payee ?? entry.memo ?? ''}</td>
     <td class="spare">${entry.invoice_number ?? ''}</td><td class="amount col-amount">${amount}</td>
     <td class="amount left-over">${formatMoney(toCents(entry.running_balance)!, '')}</td>
     <td class="row-actions">${

@@ -23,6 +23,7 @@ export async function show(pane: HTMLElement, place: Place): Promise<void> {
   draw(pane, frame(accounts, account));
   await showLedgers({
     accountId: account.id,
+    byMatter: true,
     balances: document.getElementById('lfTrustBalances')!,
     ledger: document.getElementById('lfSubledgerBox')!,
   });

@@ -43,7 +43,7 @@ test('the bank’s lines find the postings of clients’ money, and make none', 
   await expectRefusal(
     books.post('/api/reconciliation/adjustment', adjustment),
     400,
-    /Trust Account tab of Law Firm, for a client that stands for the firm/,
+    /Trust Account tab of Law Firm or .* of Real Estate, for a client that stands for the firm/,
   );
   const { rows } = await query<{ id: number }>('SELECT id FROM transaction_entries WHERE account_id = $1', [accountId]);
   const transactionEntryIds = rows.map(({ id }) => id);

@@ -6,6 +6,7 @@ import { icon } from '../../../frame/browser/icons.ts';
 import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { recordPart } from '../../../frame/browser/record-parts.ts';
+import { actionsHead } from '../../../frame/browser/records/record-rows.ts';
 import { openRowMenu } from '../../../frame/browser/records/row-menu.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { ListedLease, ListedProperty } from '../../common/properties.ts';
@@ -37,7 +38,7 @@ export async function show(pane: HTMLElement, place: Place): Promise<void> {
     ${recordPart({
       title: 'Rent roll',
       heads: html`<th>Unit</th><th>Tenant</th><th class="col-amount amount">Rent</th><th class="col-date roomy">Until</th>
-        <th class="col-amount amount roomy">Deposit held</th><th class="col-status">Lease</th><th></th>`,
+        <th class="col-amount amount roomy">Deposit held</th><th class="col-status">Lease</th>${actionsHead(true)}`,
       rows: leases.map(leaseRow),
       empty: 'No unit is let yet.',
       actions: html`<label class="checkbox"><input type="checkbox" ?checked=${withEnded} @change=${toggle}> Ended leases</label>
@@ -73,7 +74,7 @@ function leaseRow(lease: ListedLease) {
     <td class="col-status"><span class="status ${isActive ? (lacksDeposit ? 'status-pending' : 'status-paid') : 'status-void'}">${
       isActive ? (lacksDeposit ? 'Deposit due' : 'Active') : `Ended ${formatDateDisplay(lease.moved_out_date)}`
     }</span></td>
-    <td class="row-actions">${
+    <td class="row-actions folds">${
       isActive
         ? html`<button type="button" class="row-button writes" aria-haspopup="menu" title="What to do" aria-label="What to do with ${lease.property_name} ${lease.unit_label}"
             @click=${openMenu}>${icon('more')}</button>`

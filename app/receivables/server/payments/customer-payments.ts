@@ -386,6 +386,6 @@ function refuseIfFixed(payment: PaymentRow, trustPostingId: number | null = null
 function refuseIfFromTrust({ payment_number: number, trust_posting_id }: PaymentRow): void {
   if (trust_posting_id !== null)
     throw badRequest(
-      `Payment ${number} came from the client's money in trust. Void it in the client's ledger, on the Trust Account tab of Law Firm.`,
+      `Payment ${number} came from the client's money in trust. Void it in the client's ledger, on the Trust Account tab of Law Firm or the Escrow & Deposits tab of Real Estate.`,
     );
 }
