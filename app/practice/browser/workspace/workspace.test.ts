@@ -134,6 +134,18 @@ test('every section stands, on a phone too', async () => {
   await page.getByText('$135').first().waitFor();
   await screenshot('practice-time');
 
+  // In a client's books on another computer, the firm's own records stay at home.
+  const open = (isRemote: boolean) =>
+    page.evaluate((isOn) => {
+      (window as any).remoteClientMode = isOn;
+      return (window as any).showContent('practice');
+    }, isRemote);
+  await open(true);
+  const groups = await page.locator('.side-list-group:visible').allInnerTexts();
+  assert.deepEqual(groups, ['Review', 'Planning']);
+  await page.locator('#je-review-queue .card-title').waitFor();
+  await open(false);
+
   await page.setViewportSize({ width: 390, height: 844 });
   await page.evaluate(() => document.documentElement.setAttribute('data-theme', 'dark'));
   for (const id of ['client-dashboard', 'tasks', 'je-review-queue', 'statement-review', 'time-billing']) {

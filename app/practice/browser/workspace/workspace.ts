@@ -29,6 +29,8 @@ const root = mountView(view, {
 registerView(view, {
   /** `showContent('practice', 'tasks')` opens that section. */
   async onShow(wanted?: string, place?: Place) {
+    for (const [group, ofGroup] of sectionGroups)
+      root.querySelector(`[data-group="${group}"]`)!.classList.toggle('hidden', !ofGroup.some(isOffered));
     for (const section of sections) {
       root.querySelector(`[data-section="${section.id}"]`)!.classList.toggle('hidden', !isOffered(section));
       jumpList().querySelector<HTMLOptionElement>(`[value="${section.id}"]`)!.hidden = !isOffered(section);
@@ -58,7 +60,7 @@ export async function showAccountantSection(wanted: string): Promise<void> {
 }
 
 function groupTemplate([group, ofGroup]: [string, Section[]]): TemplateResult {
-  return html`<div class="side-list-group">${group}</div>
+  return html`<div class="side-list-group" data-group=${group}>${group}</div>
     ${ofGroup.map(
       ({ id, title }) => html`<button type="button" class="side-list-item accountant-tab" data-section=${id}
         @click=${() => showAccountantSection(id)}>${title}</button>`,
