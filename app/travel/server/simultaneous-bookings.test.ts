@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { readBalances } from '../../../tools/testing/books.ts';
 import { letCrowdWork } from '../../../tools/testing/crowd.ts';
 import { randomNumbers } from '../../../tools/testing/random-numbers.ts';
+import { checkReview } from '../../../tools/testing/review.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
 import type { Answer } from '../../../tools/testing/session.ts';
 import { query } from '../../frame/server/database.ts';
@@ -125,4 +126,5 @@ test('both commission accounts hold what the bookings say, and nothing moves twi
     [books.companyId, bank],
   );
   assert.deepEqual(twice, [], 'Each run took its total from the bank, and no commission was received twice');
+  await checkReview(books.companyId);
 });

@@ -1,7 +1,7 @@
 // What was sold for whom and by whom, and what agents earn: from the bookings, so that those of imported history count too.
 import { database } from '../../../frame/server/database.ts';
 import { type Route, readId } from '../../../frame/server/routes.ts';
-import type { AgentSales, StatementRow, SupplierSales } from '../../common/reports.ts';
+import type { AgentSales, SupplierSales } from '../../common/reports.ts';
 import { usualAgentPercent } from '../../common/shares.ts';
 import { bookingNamesSql, expandMonthBound, reportDateSql } from '../booking-sql.ts';
 
@@ -39,21 +39,25 @@ async function readAgentSales(companyId: number, query: Query): Promise<AgentSal
   return rows;
 }
 
-/** Up to 80 % of a commission are the agent's base, what goes beyond it a bonus. Each is rounded by itself. */
-async function readAgentStatement(companyId: number, query: Query): Promise<StatementRow[]> {
+/**
+ * Up to 80 % of a commission are the agent's base, what goes beyond it a bonus. Each is rounded by itself. Answers JSON as the
+ * database writes it, in a part for each agent: for a hundred thousand rows made here everybody else would wait.
+ */
+async function readAgentStatement(companyId: number, query: Query): Promise<string> {
   const percent = `COALESCE(agent_commission_percent, ${usualAgentPercent})`;
-  const share = (percent: string) => `round(commission_amount * ${percent} / 100, 2)`;
-  const { rows } = await database.query<StatementRow>(
-    `SELECT booking.id, booking_reference, commission_period, travel_end, ${reportDateSql} AS report_date,
-       ${bookingNamesSql.columns}, status = 'void' AS is_void, commission_amount, agent_commission_percent,
-       ${share(`least(${percent}, 80)`)} AS base_payable, ${share(`greatest(${percent} - 80, 0)`)} AS bonus_payable,
-       ${share(percent)} AS total_payable
-     FROM travel_bookings booking ${bookingNamesSql.joins}
-     WHERE ${inRangeSql} AND ($4::integer IS NULL OR booking.sales_rep_id = $4)
-     ORDER BY agent_name NULLS LAST, report_date, booking.id`,
+  const share = (percent: string) => `round(commission_amount * ${percent} / 100, 2)::text`;
+  const { rows } = await database.query<{ trips: string }>(
+    `SELECT string_agg(row_to_json(line)::text, ',' ORDER BY report_date, id) AS trips FROM (
+       SELECT booking.id, booking_reference, commission_period, travel_end, ${reportDateSql} AS report_date,
+         ${bookingNamesSql.columns}, status = 'void' AS is_void, commission_amount::text, agent_commission_percent::text,
+         ${share(`least(${percent}, 80)`)} AS base_payable, ${share(`greatest(${percent} - 80, 0)`)} AS bonus_payable,
+         ${share(percent)} AS total_payable
+       FROM travel_bookings booking ${bookingNamesSql.joins}
+       WHERE ${inRangeSql} AND ($4::integer IS NULL OR booking.sales_rep_id = $4)
+     ) line GROUP BY agent_name ORDER BY agent_name NULLS LAST`,
     [companyId, ...rangeOf(query), readId(query.sales_rep_id)],
   );
-  return rows;
+  return `[${rows.map(({ trips }) => trips).join()}]`;
 }
 
 export const reportRoutes: Route[] = [
@@ -70,6 +74,9 @@ export const reportRoutes: Route[] = [
   {
     method: 'GET',
     path: '/api/travel/reports/agent-statement',
-    handle: ({ companyId, query }) => readAgentStatement(companyId, query),
+    handle: ({ companyId, query, reply }) => {
+      reply.type('application/json; charset=utf-8');
+      return readAgentStatement(companyId, query);
+    },
   },
 ];
