@@ -6,3 +6,4 @@ export const [budgetsChanged, onBudgetsChanged] = announcement();
 export const [forecastsChanged, onForecastsChanged] = announcement();
 /** What people have added to a forecast. */
 export const [adjustmentsChanged, onAdjustmentsChanged] = announcement();
+export const [covenantsChanged, onCovenantsChanged] = announcement();

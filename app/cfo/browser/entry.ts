@@ -7,6 +7,7 @@ import { countAlerts } from './center/tabs.ts';
 
 const overview = () => import('./kpis/overview.ts');
 const forecast = () => import('./forecast/forecast-screen.ts');
+const covenantDetails = () => import('./covenants/covenant-details.ts');
 const forecastForms = () => import('./forecast/forecast-forms.ts');
 
 export const entry: AreaEntry = {
@@ -44,6 +45,9 @@ export const entry: AreaEntry = {
     { id: 'cffForecastModal', load: forecastForms },
     { id: 'cffAdjModal', load: forecastForms },
     { id: 'cffScenarioModal', load: forecastForms },
+    { id: 'cfoCovenantModal', load: () => import('./covenants/covenant-editor.ts') },
+    { id: 'cfoCovenantDetails', load: covenantDetails },
+    { id: 'cfoCovenantTest', load: covenantDetails },
   ],
   quickActions: [
     {
@@ -91,6 +95,19 @@ export const entry: AreaEntry = {
       refreshBadge: () => updateCount('cfo-center'),
     },
     CFOCashForecast: { render: async (pane: HTMLElement) => (await forecast()).render(pane) },
+    CFOProfitability: {
+      render: async (pane: HTMLElement) => (await import('./profitability/profitability.ts')).render(pane),
+    },
+    CFOCovenants: {
+      render: async (pane: HTMLElement) => (await import('./covenants/covenants.ts')).render(pane),
+      getAlertCount: async () => (await import('./covenants/covenant-text.ts')).getAlertCount(),
+    },
+    CFORisk: {
+      render: async (pane: HTMLElement) => (await import('./risk/risk.ts')).render(pane),
+      getAlertCount: async () => (await import('./risk/alert-count.ts')).getAlertCount(),
+    },
+    CFOScenarios: { render: async (pane: HTMLElement) => (await import('./scenarios/scenarios.ts')).render(pane) },
+    CFOTaxReserve: { render: async (pane: HTMLElement) => (await import('./tax-reserve/tax-reserve.ts')).render(pane) },
     CFOOverview: {
       render: async (pane: HTMLElement) => (await overview()).render(pane),
       getAlertCount: async () => (await import('./kpis/alert-count.ts')).getAlertCount(),

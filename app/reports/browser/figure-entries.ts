@@ -24,6 +24,8 @@ export interface Figure {
   /** Whether debits or credits count up; otherwise whatever the account grows with. */
   countsUp?: 'debit' | 'credit';
   isCash: boolean;
+  /** For figures that are no account's alone. */
+  readLines?(): Promise<CountedLines>;
 }
 
 interface Entries {
@@ -54,7 +56,7 @@ export async function showEntries(panel: HTMLElement, figure: Figure, close: () 
 }
 
 async function readEntries(figure: Figure): Promise<Entries> {
-  const { accountIds, span, query } = figure;
+  const { accountIds, span, query, readLines } = figure;
   // Balances go back to the first entry: what happened this year is listed, and the rest is one sum.
   const from = span.from ?? `${span.to.slice(0, 4)}-01-01`;
   const filters = ledgerFilters.flatMap((name) => (query.has(name) ? [[name, query.get(name)!]] : []));
@@ -62,7 +64,8 @@ async function readEntries(figure: Figure): Promise<Entries> {
   const parts: (CountedLines & { openingBalance: number })[] = [];
   for (const accountId of accountIds) {
     const all = new URLSearchParams([...filters, ...Object.entries(parameters), ['accountId', String(accountId)]]);
-    parts.push(isPartlyCounted(figure) ? await readCounted(all) : await readPosted(all));
+    if (readLines) parts.push({ ...(await readLines()), openingBalance: 0 });
+    else parts.push(isPartlyCounted(figure) ? await readCounted(all) : await readPosted(all));
   }
   const lines = parts.flatMap(({ account, lines }) => {
     const sign = signOf(figure, account.accountType);

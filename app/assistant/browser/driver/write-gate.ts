@@ -25,6 +25,7 @@ const harmless = [
   /^\/api\/estimates\/check-acceptances$/,
   /^\/api\/transaction-matching\/(detect-existing|bulk-bill-preview)$/,
   /^\/api\/reports\//,
+  /^\/api\/cfo\/scenarios\/(preview|compare|\d+\/run)$/,
   /^\/api\/ai\/(agent-turn|agent-tool|interaction-track)$/,
   /^\/api\/staged-transactions$/,
   /^\/api\/bug-reports\/auto$/,

@@ -21,6 +21,7 @@ import {
   type VariancePreset,
   variancePresets,
 } from '../../common/budgets/variance-periods.ts';
+import { detailedFigure } from '../center/tab-parts.ts';
 import { fileWords, saveCsv } from '../csv-file.ts';
 import styles from './budget-variance.css' with { type: 'text' };
 import { isOverThreshold, usualThreshold, varianceGroups } from './variance-rules.ts';
@@ -165,13 +166,11 @@ function tiles(data: BudgetAgainstActual): TemplateResult {
   const { revenue, expenses, net } = data.totals!;
   const flagged = data.variance.filter((row) => isOverThreshold(row, cfoBva.threshold));
   const explained = flagged.filter((row) => commentOf(data, row.account_id)).length;
-  const tile = (title: string, value: string, details: string, tone = '') =>
-    html`<div class=${tone}><dt>${title}</dt><dd>${value}</dd><p class="text-muted">${details}</p></div>`;
-  return html`<dl class="figures bva-figures">
-    ${tile('Revenue', formatCurrency(revenue.actual), `Budget ${formatCurrency(revenue.budgeted)}`)}
-    ${tile('Expenses', formatCurrency(expenses.actual), `Budget ${formatCurrency(expenses.budgeted)}`)}
-    ${tile('Net vs plan', signed(net.variance), `Net budget ${formatCurrency(net.budgeted)}`, net.variance > 0 ? 'text-success' : net.variance < 0 ? 'text-danger' : '')}
-    ${tile('Over threshold', String(flagged.length), flagged.length > 0 ? `${explained} of ${flagged.length} explained` : 'Nothing needs a comment')}
+  return html`<dl class="figures">
+    ${detailedFigure('Revenue', formatCurrency(revenue.actual), `Budget ${formatCurrency(revenue.budgeted)}`)}
+    ${detailedFigure('Expenses', formatCurrency(expenses.actual), `Budget ${formatCurrency(expenses.budgeted)}`)}
+    ${detailedFigure('Net vs plan', signed(net.variance), `Net budget ${formatCurrency(net.budgeted)}`, { className: net.variance > 0 ? 'text-success' : net.variance < 0 ? 'text-danger' : '' })}
+    ${detailedFigure('Over threshold', String(flagged.length), flagged.length > 0 ? `${explained} of ${flagged.length} explained` : 'Nothing needs a comment')}
   </dl>`;
 }
 

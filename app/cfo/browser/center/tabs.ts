@@ -11,6 +11,21 @@ const ownTabs: readonly CenterTab[] = [
   },
   { key: 'cash-forecast', title: 'Cash Forecast', load: () => import('../forecast/forecast-screen.ts') },
   { key: 'budget', title: 'Budget vs Actual', load: () => import('../budgets/budget-variance.ts') },
+  {
+    key: 'covenants',
+    title: 'Covenants',
+    load: () => import('../covenants/covenants.ts'),
+    count: async () => (await import('../covenants/covenant-text.ts')).getAlertCount(),
+  },
+  { key: 'profitability', title: 'Profitability', load: () => import('../profitability/profitability.ts') },
+  {
+    key: 'risk',
+    title: 'Risk',
+    load: () => import('../risk/risk.ts'),
+    count: async () => (await import('../risk/alert-count.ts')).getAlertCount(),
+  },
+  { key: 'scenarios', title: 'Scenarios', load: () => import('../scenarios/scenarios.ts') },
+  { key: 'tax-reserve', title: 'Tax Reserve', load: () => import('../tax-reserve/tax-reserve.ts') },
 ];
 
 export const centerTabs = (): readonly CenterTab[] => [...ownTabs, ...(furtherTabs.content ?? [])];

@@ -2,13 +2,13 @@
 import { addStyles, draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { activateHelpTips, HELP_TIPS } from '../../../frame/browser/inputs/help-tips.ts';
-import { askFor } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay, todayLocal } from '../../../frame/browser/local-dates.ts';
 import { updateCount } from '../../../frame/browser/main-app/sidebar.ts';
-import { isAborted, request } from '../../../frame/browser/request.ts';
-import { addDays, isCalendarDate } from '../../../frame/common/dates.ts';
+import { request } from '../../../frame/browser/request.ts';
+import { addDays } from '../../../frame/common/dates.ts';
 import type { JudgedOverview, JudgedTile } from '../../common/kpis/kpis.ts';
 import { cfoDocsUrl } from '../center/docs-address.ts';
+import { dayFields, fillBody } from '../center/tab-parts.ts';
 import { trendLine } from '../center/trend-line.ts';
 import { alertCount } from './alert-count.ts';
 import { fmt, fmtChange, STATUS, stateText, unitSuffix } from './kpi-text.ts';
@@ -18,68 +18,46 @@ import { openTargetEditor } from './target-editor.ts';
 let pane: HTMLElement | undefined;
 /** The day stays the chosen one while the page lives. */
 let asOf: string | undefined;
-let data: JudgedOverview | null = null;
 
 addStyles(styles);
 
 export async function render(containerEl: HTMLElement | null): Promise<void> {
   if (!containerEl) return;
   pane = containerEl;
-  data = null;
   asOf ??= todayLocal();
   draw(
     pane,
     html`<div class="toolbar">
         <h2 class="section-title">How healthy are we right now?</h2>
         <span class="spacer"></span>
-        <label class="toolbar-field"><span>As of</span><input type="date" class="form-input" id="cfoOverviewDate"
-          max="2999-12-31" value=${asOf} @change=${chooseDay}></label>
-        <button type="button" class="btn" title="Jump to today" @click=${() => showDay(todayLocal())}>Today</button>
+        ${dayFields('cfoOverviewDate', asOf, showDay)}
         <button type="button" class="btn btn-quiet" title="Recalculate" @click=${load}>${icon('repeat')}Refresh</button>
       </div>
-      <div class="stack" id="cfoOverviewBody"><p class="text-muted" role="status">Calculating…</p></div>`,
+      <div class="stack" id="cfoOverviewBody"></div>`,
   );
   await load();
 }
 
-function chooseDay({ target }: Event): unknown {
-  const { value } = target as HTMLInputElement;
-  return isCalendarDate(value) && showDay(value);
-}
-
 function showDay(day: string): Promise<void> {
   asOf = day;
-  pane!.querySelector<HTMLInputElement>('#cfoOverviewDate')!.value = day;
   return load();
 }
 
-async function load(): Promise<void> {
+function load(): Promise<void> {
   const body = pane!.querySelector<HTMLElement>('#cfoOverviewBody')!;
   const day = asOf!;
-  const asking = askFor(load);
-  body.classList.toggle('is-outdated', data !== null);
-  try {
-    const path = `/api/cfo/overview?asOf=${encodeURIComponent(day)}`;
-    const answer = await asking.answer(request<JudgedOverview>('GET', path));
-    if (!answer) return;
-    data = answer;
-    draw(body, bodyTemplate(answer));
-    activateHelpTips(body);
-    // The number in the sidebar is today's, whichever day somebody looks at.
-    if (day === todayLocal()) {
+  return fillBody(body, {
+    read: () => request<JudgedOverview>('GET', `/api/cfo/overview?asOf=${encodeURIComponent(day)}`),
+    show(answer) {
+      draw(body, bodyTemplate(answer));
+      activateHelpTips(body);
+      // The number in the sidebar is today's, whichever day somebody looks at.
+      if (day !== todayLocal()) return;
       alertCount.note(answer.alertCount);
       void updateCount('cfo-center');
-    }
-  } catch (error) {
-    if (!isAborted(error)) draw(body, failureTemplate(error as Error));
-  }
-  if (asking.isLatest()) body.classList.remove('is-outdated');
-}
-
-function failureTemplate({ message }: Error): TemplateResult {
-  return html`<div class="empty-state">${icon('warning', 'icon-large')}<strong>The KPIs could not be calculated</strong>
-    <p>${message || 'Please try again.'}</p>
-    <button type="button" class="btn btn-primary" @click=${load}>Try again</button></div>`;
+    },
+    failure: 'The KPIs could not be calculated',
+  });
 }
 
 function bodyTemplate(overview: JudgedOverview): TemplateResult {
