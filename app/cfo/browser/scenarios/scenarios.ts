@@ -17,6 +17,7 @@ import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { unsavedChanges } from '../../../frame/browser/unsaved-changes.ts';
+import { showContent } from '../../../frame/browser/view.ts';
 import { countOf } from '../../../frame/common/words.ts';
 import { titleOf } from '../../common/scenarios/draft.ts';
 import {
@@ -29,7 +30,6 @@ import {
   TYPES,
   type WhatIfScenario,
 } from '../../common/scenarios/scenarios.ts';
-import { activate } from '../center/center.ts';
 import { cfoDocsUrl } from '../center/docs-address.ts';
 import { fillBody } from '../center/tab-parts.ts';
 import { forecastsChanged, onAdjustmentsChanged, onForecastsChanged } from '../changes.ts';
@@ -219,7 +219,7 @@ function forecastCard(): TemplateResult {
     <p>Scenarios are laid over your 13-week cash forecast, which projects your bank balance from open invoices, open bills and recurring transactions.</p>
     <p>Create the standard forecast now — weekly, 13 weeks from today, with each customer's own payment history — and fine-tune it on the Cash Forecast tab whenever you like.</p>
     <div class="toolbar"><button type="button" class="btn btn-primary writes" id="cfsCreateForecast" @click=${create}>Create the 13-week forecast</button>
-      <button type="button" class="btn" @click=${() => activate('cash-forecast')}>Open the Cash Forecast tab</button></div></div>`;
+      <button type="button" class="btn" @click=${() => showContent('cfo-center', 'cash-forecast')}>Open the Cash Forecast tab</button></div></div>`;
 }
 
 async function openCompare(tab: ScenarioTab): Promise<void> {
