@@ -1,5 +1,7 @@
 // A company's books in another product, as its exports tell of them, for tests of moving in from there.
+import assert from 'node:assert/strict';
 import { centsToDecimal } from '../../app/frame/common/money.ts';
+import type { CompanySession } from './session.ts';
 
 export interface OtherEntry {
   type: string;
@@ -70,4 +72,22 @@ const withoutZeros = (amounts: Record<string, number>) =>
 function americanDate(date: string): string {
   const [year, month, day] = date.split('-');
   return `${month}/${day}/${year}`;
+}
+
+/** Sends files and starts runs as the wizard does. */
+export function importer(books: CompanySession) {
+  const send = async (path: string, name: string, content: string, fields: Record<string, string> = {}) => {
+    const form = new FormData();
+    for (const [field, value] of Object.entries(fields)) form.set(field, value);
+    form.set('file', new Blob([content]), name);
+    const { status, body } = await books.post(`/api/qb-import/${path}`, form);
+    assert.equal(status, 200, JSON.stringify(body));
+    return body;
+  };
+  const run = async (path: string, body: object) => {
+    const answer = await books.post(`/api/qb-import/${path}`, body);
+    assert.equal(answer.status, 200, JSON.stringify(answer.body));
+    return answer.body;
+  };
+  return { send, run };
 }

@@ -26,7 +26,8 @@ export async function checkAgings(companyId: number, name: 'ar-aging' | 'ap-agin
 
 /**
  * Fails unless every invoice counts what is applied to it and was not refunded, each customer's receivable is what their invoices are open by
- * less the money that they have not used, and Undeposited Funds holds the payments and sales receipts that wait there.
+ * less the money that they have not used, and Undeposited Funds holds the payments and sales receipts that wait there, and what an
+ * import brought.
  */
 export async function checkReceivables(companyId: number): Promise<void> {
   await readBalances(companyId);
@@ -98,7 +99,11 @@ async function checkCustomers(companyId: number): Promise<void> {
   const { rows: funds } = await query(
     `SELECT balance::float, (
        SELECT COALESCE(sum(deposited_amount), 0)::float FROM customer_payments
-       WHERE deposit_to_account_id = account.id AND bank_deposit_id IS NULL AND voided_at IS NULL
+       WHERE deposit_to_account_id = account.id AND bank_deposit_id IS NULL AND voided_at IS NULL AND journal_line_id IS NULL
+     ) + (
+       -- What another product had there belongs to no payment, and its deposits take it to the bank.
+       SELECT COALESCE(sum(debit - credit), 0)::float FROM transaction_entries line JOIN transactions entry ON entry.id = transaction_id
+       WHERE account_id = account.id AND import_batch_id IS NOT NULL AND owner_type IS NULL
      ) + (
        SELECT COALESCE(sum(COALESCE(base_currency_total, total_amount) - gateway_fee), 0)::float FROM sales_receipts
        WHERE deposit_account_id = account.id AND bank_deposit_id IS NULL

@@ -16,7 +16,12 @@ export interface DocumentKind {
   itemTable: string;
   /** The column of the item table that names the document. */
   itemOwner: string;
-  number: { column: string; prefix: string };
+  number: {
+    column: string;
+    prefix: string;
+    /** Numbers that begin like this come from elsewhere, and the series doesn't continue them. */
+    notCounted?: string;
+  };
   dateColumn: string;
   party: {
     column: string;

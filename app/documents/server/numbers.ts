@@ -83,10 +83,10 @@ async function largestNumber(client: Runner, companyId: number, { table, number 
     `SELECT max(digits::bigint) AS largest
      FROM (
        SELECT substring(${number.column} FROM '[0-9]+$') AS digits FROM ${table}
-       WHERE company_id = $1 AND starts_with(${number.column}, $2)
+       WHERE company_id = $1 AND starts_with(${number.column}, $2) AND starts_with(${number.column}, $3::text) IS NOT TRUE
      ) AS endings
      WHERE length(digits) <= ${longestCounter}`,
-    [companyId, number.beginsAnew ? number.prefix : ''],
+    [companyId, number.beginsAnew ? number.prefix : '', number.notCounted],
   );
   return Number(rows[0]?.largest ?? 0);
 }

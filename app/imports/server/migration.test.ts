@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { readBalances } from '../../../tools/testing/books.ts';
 import {
+  importer,
   journalExport,
   type OtherEntry,
   openBalances,
@@ -12,7 +13,7 @@ import {
 import { readPayables } from '../../../tools/testing/payables.ts';
 import { checkReceivables } from '../../../tools/testing/receivables.ts';
 import { runReport } from '../../../tools/testing/reports.ts';
-import { type CompanySession, startTestServer } from '../../../tools/testing/server.ts';
+import { startTestServer } from '../../../tools/testing/server.ts';
 import { query } from '../../frame/server/database.ts';
 
 const server = await startTestServer();
@@ -165,23 +166,6 @@ const entries: OtherEntry[] = [
   { type: 'Deposit', date: '2026-04-03', lines: { 'First Bank': 108.25, 'Undeposited Funds|Harbor Tile': -108.25 } },
 ];
 const upTo = (day: string) => entries.filter((entry) => entry.date > '2025-12-31' && entry.date <= day);
-
-function importer(books: CompanySession) {
-  const send = async (path: string, name: string, content: string, fields: Record<string, string> = {}) => {
-    const form = new FormData();
-    for (const [field, value] of Object.entries(fields)) form.set(field, value);
-    form.set('file', new Blob([content]), name);
-    const { status, body } = await books.post(`/api/qb-import/${path}`, form);
-    assert.equal(status, 200, JSON.stringify(body));
-    return body;
-  };
-  const run = async (path: string, body: object) => {
-    const answer = await books.post(`/api/qb-import/${path}`, body);
-    assert.equal(answer.status, 200, JSON.stringify(answer.body));
-    return answer.body;
-  };
-  return { send, run };
-}
 
 const agingOf = async (companyId: number, name: 'ar-aging' | 'ap-aging', asOfDate: string) => {
   const { agingBuckets } = await runReport(companyId, name, { asOfDate });

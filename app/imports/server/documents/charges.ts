@@ -6,8 +6,8 @@ import type { EntriesThatGo } from '../../../ledger/server/journal/entries-that-
 import type { StoredEntry } from '../../../ledger/server/journal/stored-entries.ts';
 import { controlAccounts } from '../finders/control-accounts.ts';
 import { type NamedLine, type PartyType, qbResolveJournalEntity } from '../finders/parties.ts';
-import { insertBills, insertInvoices } from './document-rows.ts';
-import { chargeNotes, chargeNumber } from './settling.ts';
+import { chargeNumber, insertBills, insertInvoices } from './document-rows.ts';
+import { chargeNotes } from './settling.ts';
 import { isJournalType } from './source-types.ts';
 
 export interface ChargeLine extends NamedLine {

@@ -3,6 +3,8 @@ import { centsToDecimal } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import type { DocumentItem } from './entry-documents.ts';
 
+export const chargeNumber = (lineId: number): string => `QBJ-${lineId}`;
+
 export interface NewDocument {
   partyId: number;
   number: string;

@@ -10,7 +10,7 @@ import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts'
 import { unappliedVendorPaymentsAllSql } from '../../../parties/server/unapplied-payments.ts';
 import { openingBalanceType, readHistoryStart } from '../batches/migration-date.ts';
 import type { PartyType } from '../finders/parties.ts';
-import { insertBills, insertInvoices, type NewDocument } from './document-rows.ts';
+import { chargeNumber, insertBills, insertInvoices, type NewDocument } from './document-rows.ts';
 import { isMigratedSql } from './imported-lines.ts';
 import {
   type CustomerMoney,
@@ -248,7 +248,7 @@ async function makeDocuments(
   const documents = placed.map(
     ({ debt, lineId }): NewDocument => ({
       partyId: debt.partyId,
-      number: `QBJ-${lineId}`,
+      number: chargeNumber(lineId),
       date: day,
       due: null,
       cents: debt.cents,

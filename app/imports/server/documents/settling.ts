@@ -8,6 +8,7 @@ import { invalidateReportCache } from '../../../ledger/server/journal/balances.t
 import { alignControlAccounts, controlAccounts } from '../finders/control-accounts.ts';
 import { findSalesTaxAccount } from '../finders/sales-tax.ts';
 import {
+  chargeNumber,
   giveEntries,
   insertBills,
   insertInvoices,
@@ -169,8 +170,6 @@ interface Written {
 }
 
 const documentsOf = (written: readonly Written[]) => written.map(({ document }) => document);
-
-export const chargeNumber = (lineId: number): string => `QBJ-${lineId}`;
 
 export function chargeNotes(memo: string | null, lineId: number): string {
   const told = memo?.trim() ? `${memo.trim()} ` : '';

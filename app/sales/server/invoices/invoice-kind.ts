@@ -44,7 +44,8 @@ export const invoiceKind: DocumentKind = {
   table: 'invoices',
   itemTable: 'invoice_items',
   itemOwner: 'invoice_id',
-  number: { column: 'invoice_number', prefix: 'INV-' },
+  // Charges of imported journal entries are called after their lines.
+  number: { column: 'invoice_number', prefix: 'INV-', notCounted: 'QBJ-' },
   dateColumn: 'invoice_date',
   party: { column: 'customer_id', table: 'customers', type: 'customer', mayBePartner: true },
   columns,

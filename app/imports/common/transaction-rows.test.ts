@@ -1,0 +1,89 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { readTransactions, type SideHints } from './transaction-rows.ts';
+
+const hints: SideHints = { receivable: ['accounts receivable'], payable: ['trade payables'], bank: ['first bank'] };
+
+/** Each transaction as its day, its number and its lines. */
+function read(text: string, separator = ',') {
+  const rows = text.split('\n').map((row) => row.split(separator));
+  const { transactions, unread } = readTransactions(rows, hints);
+  return {
+    read: transactions.map(
+      ({ date, num, lines }) =>
+        `${date} ${num}: ${lines.map(({ account, cents }) => `${account} ${cents / 100}`).join(', ')}`,
+    ),
+    reasons: unread.map(({ num, reason }) => `${num}: ${reason}`),
+  };
+}
+
+test('the whole file tells on which side of a single column debits stand', () => {
+  const invoice = (debit: string, credit: string) =>
+    `Type,Date,Num,Account,Amount\nInvoice,01/15/2026,1,Accounts Receivable,${debit}\nInvoice,01/15/2026,1,Sales,${credit}\n` +
+    `General Journal,01/16/2026,2,Rent,${debit}\nGeneral Journal,01/16/2026,2,First Bank,${credit}`;
+  const expected = ['2026-01-15 1: Accounts Receivable 10, Sales -10', '2026-01-16 2: Rent 10, First Bank -10'];
+  assert.deepEqual(read(invoice('10.00', '-10.00')).read, expected);
+  assert.deepEqual(read(invoice('-10.00', '10.00')).read, expected);
+});
+
+test('entries end where they balance, as long as nothing says that they go on', () => {
+  const heading = 'Type,Date,Num,Name,Account,Debit,Credit\n';
+  const cases: [string, string[]][] = [
+    // Two checks of one day without numbers.
+    [
+      'Check,2026-01-05,,Ann,Rent,5,\nCheck,2026-01-05,,Ann,First Bank,,5\nCheck,2026-01-05,,Bob,Rent,7,\nCheck,2026-01-05,,Bob,First Bank,,7',
+      ['2026-01-05 : Rent 5, First Bank -5', '2026-01-05 : Rent 7, First Bank -7'],
+    ],
+    // After its sum an invoice tells what its goods cost.
+    [
+      'Invoice,2026-01-05,9,Ann,AR,5,\nInvoice,2026-01-05,9,Ann,Sales,,5\nInvoice,2026-01-05,9,Ann,Cost,2,\nInvoice,2026-01-05,9,Ann,Stock,,2',
+      ['2026-01-05 9: AR 5, Sales -5, Cost 2, Stock -2'],
+    ],
+    // Reports that leave out what repeats, with a sum below.
+    [
+      'Journal,2026-01-05,3,Ann,Rent,5,\n,,,,First Bank,,5\n,,,,,5,5\nJournal,2026-01-06,4,Ann,Rent,6,\n,,,,First Bank,,6',
+      ['2026-01-05 3: Rent 5, First Bank -5', '2026-01-06 4: Rent 6, First Bank -6'],
+    ],
+    // By account: the two sides stand far apart.
+    [
+      'Check,2026-01-05,3,Ann,Rent,5,\nCheck,2026-01-06,4,Ann,Rent,6,\nCheck,2026-01-05,3,Ann,First Bank,,5\nCheck,2026-01-06,4,Ann,First Bank,,6',
+      ['2026-01-05 3: Rent 5, First Bank -5', '2026-01-06 4: Rent 6, First Bank -6'],
+    ],
+  ];
+  for (const [rows, expected] of cases) assert.deepEqual(read(heading + rows), { read: expected, reasons: [] });
+});
+
+test('a list names the other side, or none', () => {
+  const list =
+    'Date,Description,Account,Split Account,Amount\n2026-01-05,Pens,First Bank,Supplies,-5\n2026-01-05,Hm,First Bank,,-6';
+  assert.deepEqual(read(list).read, [
+    '2026-01-05 : First Bank -5, Supplies 5',
+    '2026-01-05 : First Bank -6, Other Side 6',
+  ]);
+});
+
+test('an IIF file may have lost its headings', () => {
+  const rows =
+    'TRNS\t7\tCHECK\t1/5/2026\tFirst Bank\tAnn\t\t-5.00\t12\tPens\nSPL\t8\tCHECK\t1/5/2026\tSupplies\tAnn\t\t5.00\t12\tPens\nENDTRNS';
+  assert.deepEqual(read(rows, '\t').read, ['2026-01-05 12: First Bank -5, Supplies 5']);
+  const named = `!TRNS\tTRNSTYPE\tDATE\tACCNT\tAMOUNT\n!SPL\tTRNSTYPE\tDATE\tACCNT\tAMOUNT\n!ENDTRNS
+TRNS\tDEPOSIT\t1/5/2026\tFirst Bank\t5.00\nSPL\tDEPOSIT\t1/5/2026\tSales\t-5.00\nENDTRNS`;
+  assert.deepEqual(read(named, '\t').read, ['2026-01-05 : First Bank 5, Sales -5']);
+});
+
+test('what cannot be read is named, and keeps nobody else back', () => {
+  const { read: transactions, reasons } = read(`Type,Date,Num,Account,Debit,Credit
+Check,02/30/2026,1,First Bank,,5
+Check,01/05/2026,2,First Bank,,five
+Check,01/05/2026,3,First Bank,,5
+Check,01/05/2026,3,Rent,4,
+Check,01/06/2026,4,Rent,4,
+Check,01/06/2026,4,First Bank,,4`);
+  assert.deepEqual(transactions, ['2026-01-06 4: Rent 4, First Bank -4']);
+  assert.deepEqual(reasons, [
+    '1: The date "02/30/2026" can\'t be read',
+    '2: The amount "five" can\'t be read',
+    '3: Debits and credits differ by 1.00',
+  ]);
+  assert.throws(() => read('Name,Phone\nAnn,1'), /No transactions were found/);
+});
