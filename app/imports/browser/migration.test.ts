@@ -117,19 +117,18 @@ test('a shop moves in, names what it means, brings the next month, and takes an 
   await notice('2 invoices and 0 bills imported');
 
   await button('Resolve…').click();
-  await page
-    .getByRole('row', { name: /Van repairs/ })
-    .getByRole('combobox')
-    .first()
-    .fill('Shop Rent');
+  const vanRepairs = page.getByRole('row', { name: /Van repairs/ });
+  await vanRepairs.getByRole('combobox').first().fill('Create a new');
   await page.keyboard.press('Enter');
+  await button('Create').click();
+  await page.locator('#resolveSuspenseSelectedCount', { hasText: '1' }).waitFor();
   await button('Resolve Selected').click();
   await button('Reassign').click();
   await page.getByText('1 entries reassigned').waitFor();
   await button('OK').click();
+  await page.locator('#phase3Suspense .message').waitFor({ state: 'detached' });
   await button('Done').click();
-  const { 'Van repairs': repairs = 0, ...others } = trialBalance(entries, '2026-03-31');
-  const expected = { ...others, 'Shop Rent': others['Shop Rent']! + repairs };
+  const expected = trialBalance(entries, '2026-03-31');
   assert.deepEqual(await readLedger(books.companyId, '2026-03-31'), expected);
   const { agingBuckets } = await runReport(books.companyId, 'ar-aging', { asOfDate: '2026-03-31' });
   const owed = Object.values(agingBuckets)

@@ -8,7 +8,7 @@ import { showContent } from '../../../frame/browser/view.ts';
 import { countOf } from '../../../frame/common/words.ts';
 import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { autoCloseYears } from '../../../ledger/browser/year-end/year-end-prompt.ts';
-import { deriveAccountType } from '../../common/account-guess.ts';
+import { suggestTypeOfBalance } from '../../common/account-guess.ts';
 import type { AccountToCreate, OpenedBalances } from '../../common/migration-answers.ts';
 import { ImportProgress } from '../import-progress.ts';
 import { generateAccountTypeOptions } from './account-type-choice.ts';
@@ -45,18 +45,10 @@ mountModal({
   },
 });
 
-/** The chart calls these groups otherwise. */
-const typesOfGroups: Record<string, string> = {
-  'Current Assets': 'Other Current Asset',
-  'Current Liabilities': 'Other Current Liability',
-  Expenses: 'Expense',
-};
-
 function guessType(name: string): string {
   const { debit = 0, credit = 0 } =
     qbImportState.phase2Data.trialBalance.find(({ accountName }) => accountName === name) ?? {};
-  const group = deriveAccountType(name, debit, credit);
-  return typesOfGroups[group] ?? group;
+  return suggestTypeOfBalance(name, debit, credit);
 }
 
 export const showAccountTypeReviewModal = (accounts: readonly AccountToCreate[]): Promise<boolean> =>

@@ -2,7 +2,7 @@
 import { draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { figure } from '../../../frame/browser/figures.ts';
 import { icon } from '../../../frame/browser/icons.ts';
-import { mountModal, openModal } from '../../../frame/browser/modal.ts';
+import { isModalOpen, mountModal, onModalClosed, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
 import { RequestError, request } from '../../../frame/browser/request.ts';
 import { countOf } from '../../../frame/common/words.ts';
@@ -41,18 +41,26 @@ mountModal({
     ]);
     keepSkippedTransactions(failedTransactions);
     document.getElementById('skippedTransactions')!.classList.toggle('hidden', failedTransactions.length === 0);
-    const { suspenseAccounts } = await request<SuspenseListing>('GET', '/api/qb-import/suspense-accounts');
-    draw(
-      document.getElementById('phase3Suspense')!,
-      suspenseAccounts.length > 0
-        ? html`<div class="message message-warning toolbar"><span>${countOf(suspenseAccounts.length, 'account')} of the file could not be found here.
-            What belongs there waits in suspense.</span><span class="spacer"></span>
-            <button type="button" class="btn btn-small" @click=${showResolveSuspenseModal}>Resolve…</button></div>`
-        : nothing,
-    );
+    await tellSuspense();
   },
   onClose: returnToPhaseSelection,
 });
+
+onModalClosed(({ id }) => {
+  if (id === 'resolveSuspenseModal' && isModalOpen(modalId)) void tellSuspense().catch(showFailure);
+});
+
+async function tellSuspense(): Promise<void> {
+  const { suspenseAccounts } = await request<SuspenseListing>('GET', '/api/qb-import/suspense-accounts');
+  draw(
+    document.getElementById('phase3Suspense')!,
+    suspenseAccounts.length > 0
+      ? html`<div class="message message-warning toolbar"><span>${countOf(suspenseAccounts.length, 'account')} of the file could not be found here.
+          What belongs there waits in suspense.</span><span class="spacer"></span>
+          <button type="button" class="btn btn-small" @click=${showResolveSuspenseModal}>Resolve…</button></div>`
+      : nothing,
+  );
+}
 
 const nothingPosted = { imported: 0, alreadyImported: 0 };
 

@@ -11,6 +11,7 @@ import { accountPicker } from '../../../frame/browser/picker.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { countOf } from '../../../frame/common/words.ts';
 import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
+import { suggestTypeOfEntries } from '../../common/account-guess.ts';
 import type { SuspenseAccount, SuspenseListing } from '../../common/migration-answers.ts';
 import { generateAccountTypeOptions } from './account-type-choice.ts';
 
@@ -105,16 +106,18 @@ export function updateResolveSuspenseSelectedCount(): void {
 function offerNewAccount(select: HTMLSelectElement): void {
   select.value = '';
   const cell = select.closest('.suspense-target-cell')!;
-  const { original_name: path, account_type: type } = _resolveSuspenseData!.suspenseAccounts.find(
+  const account = _resolveSuspenseData!.suspenseAccounts.find(
     ({ id }) => String(id) === cell.closest('tr')!.dataset.suspenseId,
   )!;
+  const name = account.original_name.split(':').at(-1)!.trim();
+  const type = suggestTypeOfEntries(name, account.total_debits, account.total_credits);
   formerContents.set(cell, [...cell.childNodes]);
   draw(
     cell,
-    html`<div class="toolbar new-account"><input class="form-input" name="name" aria-label="Name" .value=${path.split(':').at(-1)!.trim()}>
+    html`<div class="new-account"><input class="form-input" name="name" aria-label="Name" .value=${name}>
       <select class="form-select" name="type" aria-label="Type">${generateAccountTypeOptions(type)}</select>
-      <button type="button" class="btn btn-small" @click=${createAccount}>Create</button>
-      <button type="button" class="btn btn-small btn-quiet" @click=${({ target }: Event) => cancelInlineCreateAccount(target as Element)}>Cancel</button></div>`,
+      <div class="toolbar"><button type="button" class="btn btn-small" @click=${createAccount}>Create</button>
+        <button type="button" class="btn btn-small btn-quiet" @click=${({ target }: Event) => cancelInlineCreateAccount(target as Element)}>Cancel</button></div></div>`,
   );
   cell.querySelector('input')!.select();
 }
@@ -122,11 +125,11 @@ function offerNewAccount(select: HTMLSelectElement): void {
 async function createAccount({ target }: Event): Promise<void> {
   const button = target as Element;
   const cell = button.closest('.suspense-target-cell')!;
-  const [account_name, account_type] = ['name', 'type'].map(
+  const [accountName, accountType] = ['name', 'type'].map(
     (name) => cell.querySelector<HTMLInputElement>(`[name=${name}]`)!.value,
   );
   try {
-    const { id } = await request<{ id: number }>('POST', '/api/accounts', { account_name, account_type });
+    const { id } = await request<{ id: number }>('POST', '/api/accounts', { accountName, accountType });
     await accountList.reload();
     cancelInlineCreateAccount(button);
     cell.querySelector('select')!.value = String(id);
