@@ -30,13 +30,10 @@ export function readTrialBalance(rows: Rows): ReadBalance[] {
   const number = find(headings, /^account (number|no\.?|code|#)$/i);
   const named = find(headings, /^(account|account name|full name|name)$/i);
   const body = rows.slice(top + 1);
-  // The column of names often has no heading.
-  const name =
-    named >= 0
-      ? named
-      : headings.findIndex(
-          (_, place) => place < debit && place !== number && body.some((cells) => cells[place]?.trim()),
-        );
+  // The column of names often has no heading, and the word "Total" stands before it.
+  const filled = headings.map((_, place) => body.filter((cells) => cells[place]?.trim()).length);
+  const unnamed = filled.map((count, place) => (place < debit && place !== number ? count : 0));
+  const name = named >= 0 ? named : unnamed.indexOf(Math.max(...unnamed));
   const sign = findDecimalSign(body.flatMap((cells) => [cells[debit] ?? '', cells[credit] ?? '']));
   return body.flatMap((cells) => {
     const accountName = (cells[name] ?? '').trim();
@@ -145,7 +142,9 @@ export function readBalanceSheet(rows: Rows): ReadBalanceSheet {
     const cents = readCents(amount, sign, label) * (creditTypes.includes(accountType) ? -1 : 1);
     // What was earned in the year so far is no account of its own there.
     const isResult = /^net income$/i.test(label) && accountType === 'Equity';
-    const name = isResult ? 'Retained Earnings' : [...parents, label].join(':');
+    // What an account holds besides those below it.
+    const isOwn = parents.length > 0 && label === `${parents.at(-1)} - Other`;
+    const name = isResult ? 'Retained Earnings' : [...parents, ...(isOwn ? [] : [label])].join(':');
     sheet.records.push({ ...balanceOf(name, '', cents + 0), accountType });
   }
   return sheet;

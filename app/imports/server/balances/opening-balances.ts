@@ -44,21 +44,28 @@ interface GivenBalance {
 
 export function executePhase2(author: Author, body: unknown): Promise<OpenedBalances> {
   const { migrationDate, trialBalance, accountTypeOverrides } = fieldsOf(body);
-  return openBalances(author, migrationDate, trialBalance, accountTypeOverrides, 'Trial balance', null);
+  return openBalances(author, { migrationDate, given: trialBalance, overrides: accountTypeOverrides }, 'Trial balance');
 }
 
 export function executeBalanceSheetImport(author: Author, body: unknown): Promise<OpenedBalances> {
-  const { migrationDate, records, accountTypeOverrides, platform } = fieldsOf(body);
-  return openBalances(author, migrationDate, records, accountTypeOverrides, 'Balance sheet', textOf(platform) || null);
+  const { migrationDate, records, parentAccounts, accountTypeOverrides, platform } = fieldsOf(body);
+  const asked = { migrationDate, given: records, parents: parentAccounts, overrides: accountTypeOverrides };
+  return openBalances(author, asked, 'Balance sheet', textOf(platform) || null);
+}
+
+interface AskedBalances {
+  migrationDate: unknown;
+  given: unknown;
+  /** Accounts that head others, with their types. */
+  parents?: unknown;
+  overrides: unknown;
 }
 
 async function openBalances(
   author: Author,
-  migrationDate: unknown,
-  given: unknown,
-  overrides: unknown,
+  { migrationDate, given, parents, overrides }: AskedBalances,
   report: string,
-  platform: string | null,
+  platform: string | null = null,
 ): Promise<OpenedBalances> {
   const moment = typeof migrationDate === 'string' ? parseDateLocal(migrationDate) : null;
   if (!moment) throw badRequest('Migration date is required');
@@ -66,11 +73,14 @@ async function openBalances(
   if (!Array.isArray(given) || given.length === 0) throw badRequest('The trial balance holds no accounts');
   const balances = given.map(readBalance);
   const types = new Map(Object.entries(fieldsOf(overrides)).map(([name, type]) => [name, String(type)]));
+  const heads = (Array.isArray(parents) ? parents : []).map((head) =>
+    readBalance({ ...fieldsOf(head), accountName: fieldsOf(head).name }),
+  );
   const batch = { name: `${report} of ${day}`, platform, phase: 2, migrationDate: day };
   return runPhase(author, batch, async (client, batchId) => {
     const { companyId, actor } = author;
     const finder = await readAccountFinder(client, companyId);
-    const created = await createMissing(client, companyId, finder, balances, types);
+    const created = await createMissing(client, companyId, finder, balances, heads, types);
     await keepRecords(client, companyId, batchId, 'account', created);
     await alignControlAccounts(client, companyId);
     const { targets, unmatched } = matchBalances(finder, balances);
@@ -102,9 +112,11 @@ async function createMissing(
   companyId: number,
   finder: AccountFinder,
   balances: readonly GivenBalance[],
+  heads: readonly GivenBalance[],
   types: ReadonlyMap<string, string>,
 ): Promise<number[]> {
-  const records = balances.flatMap(({ id, name, number, type }) => {
+  const isHead = ({ name }: GivenBalance) => balances.some((balance) => balance.name.startsWith(`${name}:`));
+  const records = [...heads.filter(isHead), ...balances].flatMap(({ id, name, number, type }) => {
     const account_type = types.get(name) ?? type;
     if ((id !== null && finder.accounts.has(id)) || !account_type || finder.find(name, number)) return [];
     const written = numberedName(name);
