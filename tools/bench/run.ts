@@ -39,6 +39,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   reports: () => import('./reports.ts'),
   sales: () => import('./sales.ts'),
   salesPages: () => import('./sales-pages.ts'),
+  shops: () => import('./shops.ts'),
   statements: () => import('./statements.ts'),
   stock: () => import('./stock.ts'),
   taxCenter: () => import('./tax-center.ts'),

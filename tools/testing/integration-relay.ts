@@ -33,7 +33,8 @@ interface Reply {
   body?: unknown;
 }
 
-const credential = 'credential-of-this-installation';
+/** For servers in processes of their own, which read the relay's address from the database. */
+export const relayCredential = 'credential-of-this-installation';
 
 /** Starts it for the test file, whose database is there already, and registers the installation at it. */
 export async function startIntegrationRelay(): Promise<IntegrationRelay> {
@@ -52,9 +53,11 @@ export async function startIntegrationRelay(): Promise<IntegrationRelay> {
     server.close();
   });
   await once(server, 'listening');
-  process.env.INTEGRATION_RELAY_URL = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  process.env.INSTALLATION_CREDENTIAL = credential;
-  await query("INSERT INTO installation_config (installation_id) VALUES ('installation-1')");
+  process.env.INSTALLATION_CREDENTIAL = relayCredential;
+  await query(
+    "INSERT INTO installation_config (installation_id, integration_relay_url) VALUES ('installation-1', $1)",
+    [`http://127.0.0.1:${(server.address() as AddressInfo).port}`],
+  );
   return relay;
 }
 
@@ -80,7 +83,7 @@ export class IntegrationRelay {
   answer(path: string, body: Fields, headers: IncomingMessage['headers']): Reply {
     if (
       headers['x-corvanta-install-id'] !== 'installation-1' ||
-      headers['x-corvanta-install-credential'] !== credential
+      headers['x-corvanta-install-credential'] !== relayCredential
     )
       return { status: 401, body: { error: 'unknown_installation' } };
     if (path === 'connect') return this.connect(body);

@@ -94,6 +94,7 @@ export class ShopRecords {
 
   /** An order of the site. Returns what the shop knows of it. */
   sellOnline(day: string, goods: number, shipping: number, method: 'stripe' | 'cod' = 'stripe'): Fields {
+    this.given += 1;
     const [number, tax] = [String(1000 + this.given), taxOf(goods + shipping)];
     const total = goods + shipping + tax;
     const charge = method === 'stripe' ? this.charge(day, total) : null;

@@ -118,7 +118,7 @@ test('an order that comes after its payment, in a closed month, corrects it on t
     {
       transaction_date: '2026-12-21',
       description:
-        'WooCommerce order #1000: tax and shipping. Originally dated 2026-12-20; posted 2026-12-21, the first open day after it',
+        'WooCommerce order #1001: tax and shipping. Originally dated 2026-12-20; posted 2026-12-21, the first open day after it',
     },
   ]);
 });

@@ -117,12 +117,14 @@ export async function gatewaysSeenInEvents(connectionId: number): Promise<Paymen
        UNION ALL
        SELECT (
          SELECT min(payload #>> '{order,payment_method}') FROM integration_events
-         WHERE connection_id = $1 AND payload #>> '{order,payment_method}' > seen.id
+         WHERE connection_id = $1 AND payload #>> '{order,payment_method}' > ''
+           AND payload #>> '{order,payment_method}' > seen.id
        ) FROM seen WHERE seen.id IS NOT NULL
      )
      SELECT id, (
        SELECT payload #>> '{order,payment_method_title}' FROM integration_events
-       WHERE connection_id = $1 AND payload #>> '{order,payment_method}' = seen.id LIMIT 1
+       WHERE connection_id = $1 AND payload #>> '{order,payment_method}' > ''
+         AND payload #>> '{order,payment_method}' = seen.id LIMIT 1
      ) AS title
      FROM seen WHERE id IS NOT NULL`,
     [connectionId],
