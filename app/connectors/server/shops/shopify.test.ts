@@ -2,12 +2,18 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { readBalances } from '../../../../tools/testing/books.ts';
+import { makeTestFolder } from '../../../../tools/testing/folder.ts';
 import { startIntegrationRelay } from '../../../../tools/testing/integration-relay.ts';
 import { expectRefusal } from '../../../../tools/testing/refusal.ts';
 import { releaseAfterTests } from '../../../../tools/testing/release.ts';
-import { startTestServer } from '../../../../tools/testing/server.ts';
+import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
+import { connectShop } from '../../../../tools/testing/shop-records.ts';
+import { exportCompanyData } from '../../../backup/server/company/company-export.ts';
+import { importCompanyData } from '../../../backup/server/company/company-import.ts';
+import { query } from '../../../frame/server/database.ts';
 import type { Fields } from '../runtime/connector.ts';
 
 const server = await startTestServer();
@@ -78,6 +84,27 @@ test('a store is connected by its code, and its payouts post once its token may 
   });
   assert.ok(tokens.every((token) => token === 'shpat_secret'));
   assert.doesNotMatch(JSON.stringify((await books.get('/api/integrations/catalog')).body), /shpat/);
+});
+
+test('a copy of a company has its own accounts chosen, and is connected with nothing', async () => {
+  const books = await owner.createCompany();
+  await connectShop(books, relay);
+  const { file_path } = await exportCompanyData(books.companyId, null, join(makeTestFolder(), 'shop.json'));
+  const copy = await owner.createCompany();
+  const actor = { id: owner.userId, ip: '' };
+  await importCompanyData(file_path, { targetCompanyId: copy.companyId, actor, overwriteExisting: true });
+  const namesOf = async (session: CompanySession) => {
+    const { mapping, accounts } = (await session.get('/api/integrations/woocommerce/mapping')).body;
+    const chosen = [mapping.sales_account_id, mapping.method_accounts.stripe, mapping.method_accounts.cod];
+    return chosen.map((id) => accounts.find((account: Fields) => account.id === id)?.account_name);
+  };
+  assert.deepEqual(await namesOf(copy), ['Sales Revenue', 'Stripe Clearing', 'Cash']);
+  assert.deepEqual(await namesOf(copy), await namesOf(books));
+  const { rows } = await query(
+    'SELECT DISTINCT status, relay_install_id FROM integration_connections WHERE company_id = $1',
+    [copy.companyId],
+  );
+  assert.deepEqual(rows, [{ status: 'disconnected', relay_install_id: null }]);
 });
 
 test('managers connect, accountants choose accounts too, and viewers read', async () => {
