@@ -156,18 +156,25 @@ async function importTemplates(): Promise<void> {
   });
   try {
     const body: TemplatesToImport & { request_key: string } = { transactions, request_key: requestKey };
-    const { imported, skipped } = await request<ImportedTemplates>(
-      'POST',
-      '/api/memorized-transactions/import-qb',
-      body,
-    );
+    const path = '/api/memorized-transactions/import-qb';
+    const { imported, skipped, errors = [] } = await request<ImportedTemplates>('POST', path, body);
     ImportProgress.finish(`${countOf(imported, 'template')} created`);
-    const others = skipped > 0 ? ` ${skipped} were there already.` : '';
+    if (imported > 0) {
+      const done = `${countOf(imported, 'memorized transaction')} imported. They create nothing by themselves until you say so.`;
+      showNotice(done, 'success');
+    }
+    if (skipped > 0) showNotice(`${countOf(skipped, 'memorized transaction')} of that name here already`, 'info');
+    if (errors.length === 0) {
+      await closeModal(modalId);
+      return;
+    }
+    // What is sent again differs by what people mend.
+    requestKey = newRequestKey();
+    const reasons = errors.map(({ name, error }) => `${name}: ${error}`);
     showNotice(
-      `${countOf(imported, 'memorized transaction')} imported. They create nothing by themselves until you say so.${others}`,
-      'success',
+      `${countOf(errors.length, 'memorized transaction')} could not be imported. ${reasons.join('; ')}`,
+      'error',
     );
-    await closeModal(modalId);
   } catch (error) {
     ImportProgress.fail('Import failed');
     showFailure(error);

@@ -11,6 +11,9 @@ import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import type { FailedTransaction } from '../../common/migration-answers.ts';
 import { writeSkippedTransactions } from '../../common/skipped-transactions.ts';
 
+/** A file of the wrong kind may fail in every row. */
+const shownAtMost = 200;
+
 let lastImportSkippedTransactions: readonly FailedTransaction[] = [];
 publishValue(
   'lastImportSkippedTransactions',
@@ -25,7 +28,12 @@ onCompanyChanged(() => {
 
 export function keepSkippedTransactions(transactions: readonly FailedTransaction[]): void {
   lastImportSkippedTransactions = transactions;
-  draw(document.getElementById('skippedTransactionsContent')!, transactions.map(transactionTemplate));
+  draw(document.getElementById('skippedTransactionsContent')!, [
+    transactions.slice(0, shownAtMost).map(transactionTemplate),
+    transactions.length > shownAtMost
+      ? html`<p>These are the first ${shownAtMost} of ${transactions.length.toLocaleString('en-US')}. The CSV file has all of them.</p>`
+      : null,
+  ]);
 }
 
 export function downloadSkippedTransactionsCSV(): void {
