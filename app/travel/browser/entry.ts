@@ -1,7 +1,9 @@
 // What travel agencies find in the page.
 import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
 import { fill } from '../../frame/browser/places.ts';
+import { request } from '../../frame/browser/request.ts';
 import { travelUtilities } from '../../imports/browser/places.ts';
+import type { Dimension } from '../../ledger/common/dimensions.ts';
 import { showBookings } from '../../receivables/browser/places.ts';
 
 const workspace = () => import('./workspace.ts');
@@ -14,6 +16,13 @@ const payouts = () => import('./payouts/payouts.ts');
 const history = () => import('./history/history.ts');
 const gross = () => import('./history/gross.ts');
 const stub = () => import('./payouts/stub.ts');
+
+/** Their dimension comes with the first look at the workspace, before there is any booking. */
+async function worksWithSuppliers(): Promise<boolean> {
+  const reading = request<{ dimensions: Dimension[] }>('GET', '/api/tracking-dimensions');
+  const answer = await reading.catch(() => null);
+  return answer?.dimensions.some((dimension) => dimension.dimension_key === 'supplier') ?? false;
+}
 
 export const entry: AreaEntry = {
   views: [
@@ -44,7 +53,7 @@ export const entry: AreaEntry = {
     {
       section: 'preferences',
       title: 'Travel suppliers',
-      isOffered: () => document.documentElement.dataset.editions?.split(' ').includes('travel_agency') ?? false,
+      isOffered: worksWithSuppliers,
       show: async (container) => (await import('./supplier-settings.ts')).showSupplierRates(container),
     },
   ],

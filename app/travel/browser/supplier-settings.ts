@@ -1,6 +1,6 @@
 // What each supplier usually pays, from which the commission of a new booking is worked out.
 import { deleteRecord } from '../../frame/browser/asked-changes.ts';
-import { draw, html } from '../../frame/browser/draw.ts';
+import { draw, html, nothing } from '../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../frame/browser/form.ts';
 import { icon } from '../../frame/browser/icons.ts';
 import { latest } from '../../frame/browser/latest.ts';
@@ -10,7 +10,7 @@ import { request } from '../../frame/browser/request.ts';
 import { formFoot, idOf, labelled, textField, textOf } from '../../nonprofit/browser/kit/fields.ts';
 import { vxUi } from '../../nonprofit/browser/kit/vx-ui.ts';
 import type { SupplierRate } from '../common/bookings.ts';
-import { percentText, readTravelLists, supplierOptions } from './travel-lists.ts';
+import { optionsOf, percentText, readTravelLists, travelSuppliers } from './travel-lists.ts';
 
 export async function showSupplierRates(container: HTMLElement): Promise<void> {
   const rates = await latest(container, request<SupplierRate[]>('GET', '/api/travel/supplier-commission-rates'));
@@ -41,9 +41,15 @@ export async function showSupplierRates(container: HTMLElement): Promise<void> {
 
 async function openRateForm(saved: () => unknown, rate?: SupplierRate): Promise<void> {
   await readTravelLists();
-  const body = html`<div class="form-grid">${labelled('Supplier', html`<select class="form-select" id="tvRateSupplier">${supplierOptions('Select supplier…')}</select>`)}
+  const offered = travelSuppliers.filter((supplier) => !supplier.is_class);
+  const body = html`<div class="form-grid">${labelled('Supplier', html`<select class="form-select" id="tvRateSupplier">${optionsOf('Select supplier…', offered, (supplier) => [supplier.supplier_value_id, supplier.name])}</select>`)}
     ${labelled('Pays, %', html`<input class="form-input amount" id="tvRatePercent" inputmode="decimal" autocomplete="off">`)}</div>
-    ${textField('Notes', 'tvRateNotes')}`;
+    ${textField('Notes', 'tvRateNotes')}
+    ${
+      offered.length < travelSuppliers.length
+        ? html`<p class="text-muted">Suppliers who came over as classes have no rate. Add them under Settings → Tracking Dimensions → Supplier.</p>`
+        : nothing
+    }`;
   const opened = vxUi.openModal(rate ? 'Commission rate' : 'Add rate', body, formFoot('Save'), false, async () => {
     if (!idOf('tvRateSupplier')) return complainAbout(field('tvRateSupplier'), 'Select a supplier');
     await request('POST', '/api/travel/supplier-commission-rates', {

@@ -8,6 +8,8 @@ export interface Supplier {
   supplier_value_id: number;
   name: string;
   default_commission_percent: string | null;
+  /** Suppliers who came over as classes have no rates. */
+  is_class?: boolean;
 }
 
 export interface SupplierRate {

@@ -310,4 +310,13 @@ test('suppliers are values of a dimension that only their own routes create', as
     rates.map((each: any) => each.default_commission_percent),
     [null],
   );
+
+  const old = (await books.post('/api/classes', { name: 'Old Tours' })).body.id;
+  const { supplier_value_id } = (await books.get('/api/travel/suppliers')).body.find((each: any) => each.is_class);
+  await expectRefusal(rate({ supplier_value_id }), 400, 'supplier_value_id is not a supplier of this company');
+  await books.post('/api/travel/bookings', { supplier_value_id, commission_amount: 10, travel_start: '2027-01-01' });
+  const { rows } = await query('SELECT DISTINCT class_id FROM transaction_entries WHERE company_id = $1', [
+    books.companyId,
+  ]);
+  assert.deepEqual(rows, [{ class_id: old }], 'Reports by class have the commission');
 });

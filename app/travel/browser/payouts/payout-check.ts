@@ -1,6 +1,7 @@
 // The paper check of a payout run, with its trips on the stubs.
 import { buildCheckPrintWindow, findStartSlot } from '../../../checks/browser/printing/check-print.ts';
 import { prepareCheckSettings } from '../../../checks/browser/printing/check-settings.ts';
+import type { PrintedCheck } from '../../../checks/common/printed-check.ts';
 import { ask } from '../../../frame/browser/dialogs.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -13,22 +14,28 @@ export async function travelPrintCheckForPayout(runId: number): Promise<boolean>
     request<PayoutRunDetail>('GET', `/api/travel/payouts/${runId}`),
     prepareCheckSettings(),
   ]);
-  const startSlot = await findStartSlot();
-  if (startSlot === null) return false;
   const check = {
     ...{ date: run.payment_date, payee: run.sales_rep_name, payeeAddress: run.payee_address, amount: run.total_payout },
     memo: shortCommissionMemo(run.period_start, run.period_end, run.payment_date),
-    ...{ checkNumber: run.reference_number, stub: stubMarkup(run), startSlot },
+    ...{ checkNumber: run.reference_number, stub: stubMarkup(run) },
   };
-  // Browsers open the window only in the click that answers.
-  return ask<boolean>({ id: 'payoutCheckDialog', title: 'Print check', dismissed: false }, (answer) => ({
+  let printing: Promise<boolean> | undefined;
+  await ask<void>({ id: 'payoutCheckDialog', title: 'Print check', dismissed: undefined }, (answer) => ({
     body: html`<p class="dialog-message">The payout is posted. Print the paper check now?</p>`,
-    footer: html`<button type="button" class="btn btn-quiet" @click=${() => answer(false)}>Not now</button><span class="spacer"></span>
+    footer: html`<button type="button" class="btn btn-quiet" @click=${() => answer()}>Not now</button><span class="spacer"></span>
       <button type="button" class="btn btn-primary" autofocus @click=${() => {
-        void buildCheckPrintWindow(check);
-        answer(true);
+        // Browsers open the window only in a click.
+        printing = print(check);
+        answer();
       }}>Print check</button>`,
   }));
+  return (await printing) ?? false;
+}
+
+async function print(check: PrintedCheck): Promise<boolean> {
+  const startSlot = await findStartSlot();
+  if (startSlot !== null) await buildCheckPrintWindow({ ...check, startSlot });
+  return startSlot !== null;
 }
 
 /** A stub has room for so many lines. */

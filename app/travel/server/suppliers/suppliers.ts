@@ -35,7 +35,8 @@ export async function listSuppliers(client: Runner, companyId: number): Promise<
 
 export async function readSuppliers(client: Runner, companyId: number): Promise<Supplier[]> {
   const { rows } = await client.query<Supplier>(
-    `SELECT DISTINCT ON (lower(name)) value.id AS supplier_value_id, name, default_commission_percent
+    `SELECT DISTINCT ON (lower(name)) value.id AS supplier_value_id, name, default_commission_percent,
+       dimension_key = 'class' AS is_class
      FROM tracking_dimension_values value
        JOIN tracking_dimensions dimension ON dimension.id = dimension_id
        LEFT JOIN supplier_commission_rates rate ON supplier_value_id = value.id AND rate.company_id = value.company_id
