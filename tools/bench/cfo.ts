@@ -1,6 +1,7 @@
-// How fast a company with 1,000,000 journal lines learns its key figures, how its budget goes and when cash runs short, and
-// how soon somebody can type a budget.
+// How fast a company with 1,000,000 journal lines learns its key figures, how its budget goes, when cash runs short, where it
+// makes money and what endangers it, and how soon somebody can type a budget.
 import type { Browser } from 'playwright-core';
+import { todayLocal } from '../../app/frame/common/local-dates.ts';
 import { query } from '../../app/frame/server/database.ts';
 import { type CompanySession, register } from '../testing/session.ts';
 import { measureInBrowser, openPage } from './pages.ts';
@@ -44,7 +45,57 @@ async function measureServer(url: string, company: CompanySession): Promise<void
   );
   const forecast = (await company.post('/api/forecasts', { name: 'Cash' })).body;
   await measure('A run of the forecast', `/api/forecasts/${forecast.id}/run`, 600);
+  await measureQuestions(company, measure);
 }
+
+type Measure = (what: string, path: string, atMost: number) => Promise<void>;
+
+async function measureQuestions(company: CompanySession, measure: Measure): Promise<void> {
+  await query(itemStatement, [company.companyId]);
+  await query('VACUUM ANALYZE invoice_items, products');
+  const span = `from=${year}-01-01&to=${year}-12-31`;
+  for (const dimension of ['customer', 'product'])
+    await measure(
+      `Profitability of a year by ${dimension}`,
+      `/api/cfo/profitability?dimension=${dimension}&${span}`,
+      700,
+    );
+  for (const metric of covenantMetrics) {
+    const { status, body } = await company.post('/api/cfo/covenants', { lender: 'Bank', metric, threshold: 1.2 });
+    if (status >= 300) throw new Error(body.error);
+  }
+  await measure('Ten covenants with their trends', '/api/cfo/covenants/status', 400);
+  await measure('The risk review over 90 days', '/api/cfo/risk?windowDays=90', 1200);
+  let cost = 0;
+  const value = await medianMs(runs, async () => {
+    cost += 1;
+    const change = { id: '1', type: 'hire', start_date: todayLocal(), headcount: 1, monthly_cost_per_head: cost };
+    const { status, body } = await company.post('/api/cfo/scenarios/preview', { name: 'Hire', adjustments: [change] });
+    if (status !== 200) throw new Error(body.error);
+  });
+  report({ what: 'A changed what-if over a forecast that was run', value, unit: 'ms', atMost: 250 });
+}
+
+const covenantMetrics = [
+  ...['dscr', 'fixed_charge_coverage', 'max_debt_to_ebitda', 'current_ratio', 'quick_ratio'],
+  ...['working_capital', 'min_cash', 'tangible_net_worth', 'debt_to_equity', 'dscr'],
+];
+
+/** Two products on each invoice, of 800. */
+const itemStatement = `
+  WITH product AS (
+    INSERT INTO products (company_id, name, unit_price, cost, product_type)
+    SELECT $1, 'Product ' || number, 10, 4, 'service' FROM generate_series(1, 800) number RETURNING id
+  ), listed AS (SELECT array_agg(id) AS ids FROM product)
+  INSERT INTO invoice_items (company_id, invoice_id, description, quantity, unit_price, amount, product_id, account_id)
+  SELECT $1, invoice.id, 'Work', 1, 1, CASE part WHEN 1 THEN first ELSE total_amount - first END,
+    ids[1 + invoice.id * part % 800], account_id
+  FROM listed, generate_series(1, 2) part, invoices invoice
+    CROSS JOIN LATERAL (SELECT round(total_amount * 0.6, 2) AS first) share
+    CROSS JOIN LATERAL (
+      SELECT account_id FROM transaction_entries WHERE transaction_id = invoice.transaction_id AND credit > 0 LIMIT 1
+    ) line
+  WHERE invoice.company_id = $1`;
 
 async function measureGrid(browser: Browser, url: string, company: CompanySession): Promise<void> {
   await query(

@@ -13,3 +13,22 @@ export async function letCrowdWork(
     await Promise.all(Array.from({ length: clients }, (_, client) => work(round * clients + client + 1)));
   assert.deepEqual(missing(), [], 'Every kind of step has succeeded');
 }
+
+/** An answer, or whether the step has succeeded. */
+export type Step = (seed: number) => Promise<{ status: number } | boolean>;
+
+/** Each client takes all steps, beginning with another one. Refusals are part of it, errors of the server are not. */
+export function letCrowdTakeSteps(clients: number, steps: Readonly<Record<string, Step>>): Promise<void> {
+  const succeeded = new Set<string>();
+  const names = Object.keys(steps);
+  const takeAll = async (seed: number) => {
+    for (let turn = 0; turn < names.length; turn += 1) {
+      const name = names[(seed + turn) % names.length]!;
+      const outcome = await steps[name]!(seed);
+      const status = typeof outcome === 'boolean' ? (outcome ? 200 : 409) : outcome.status;
+      assert.ok(status < 500, `${name}: ${status}`);
+      if (status < 300) succeeded.add(name);
+    }
+  };
+  return letCrowdWork(clients, takeAll, () => names.filter((name) => !succeeded.has(name)));
+}

@@ -4,9 +4,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openBooks } from '../../../tools/testing/books.ts';
-import { letCrowdWork } from '../../../tools/testing/crowd.ts';
+import { letCrowdTakeSteps, type Step } from '../../../tools/testing/crowd.ts';
 import { readStatement } from '../../../tools/testing/reports.ts';
-import { type Answer, startTestServer } from '../../../tools/testing/server.ts';
+import { startTestServer } from '../../../tools/testing/server.ts';
 import { todayLocal } from '../../frame/common/local-dates.ts';
 import { query } from '../../frame/server/database.ts';
 import { closeFiscalYear } from '../../ledger/server/year-end/year-end.ts';
@@ -28,7 +28,7 @@ const months = ['01', '02', '03'].map((month) => ({
   period_end: `${lastYear}-${month}-28`,
 }));
 
-const steps: Record<string, (seed: number) => Promise<Answer | boolean>> = {
+const steps: Record<string, Step> = {
   'saved the budget': (amount) => {
     const lines = planned.flatMap((account_id) => months.map((month) => ({ account_id, ...month, amount })));
     return books.post(`/api/budgets/${budgetId}/lines`, { lines, amend: true });
@@ -60,8 +60,11 @@ const steps: Record<string, (seed: number) => Promise<Answer | boolean>> = {
     return status === 201 && seed % 3 === 0 ? books.post(`/api/transactions/${body.id}/void`, {}) : status === 201;
   },
   'closed the year': async () => {
-    await closeFiscalYear(companyId, { id: -1, ip: '' }, `${lastYear}-12-31`);
-    return true;
+    // Closed already, it refuses.
+    return closeFiscalYear(companyId, { id: -1, ip: '' }, `${lastYear}-12-31`).then(
+      () => true,
+      () => false,
+    );
   },
   'read the answers': async () => {
     const reads = [overviewPath, ...forecastIds.map((id) => `/api/forecasts/${id}/run`)].map((path) => books.get(path));
@@ -71,22 +74,7 @@ const steps: Record<string, (seed: number) => Promise<Answer | boolean>> = {
 const overviewPath = `/api/cfo/overview?asOf=${today}`;
 
 test('people who plan at once leave one plan, and answers that are up to date', async () => {
-  const succeeded = new Set<string>();
-  const names = Object.keys(steps);
-  await letCrowdWork(
-    8,
-    async (seed) => {
-      for (let turn = 0; turn < names.length; turn += 1) {
-        const name = names[(seed + turn) % names.length]!;
-        // A year that is closed already, or a budget that is posted already, refuses.
-        const outcome = await steps[name]!(seed).catch(() => false);
-        const status = typeof outcome === 'boolean' ? (outcome ? 200 : 409) : outcome.status;
-        assert.ok(status < 500, `${name}: ${status}`);
-        if (status < 300) succeeded.add(name);
-      }
-    },
-    () => names.filter((name) => !succeeded.has(name)),
-  );
+  await letCrowdTakeSteps(8, steps);
 
   const { rows: amounts } = await query(
     'SELECT amount, count(*)::integer AS lines FROM budget_lines WHERE budget_id = $1 GROUP BY amount',
