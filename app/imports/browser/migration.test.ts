@@ -158,4 +158,12 @@ test('a shop moves in, names what it means, brings the next month, and takes an 
   await button('Delete').click();
   await notice('deleted successfully');
   assert.deepEqual(await readLedger(books.companyId, '2026-04-30'), expected);
+
+  const others = await owner.createCompany();
+  await page.evaluate((id) => (window as any).selectCompany(id, 'Others'), others.companyId);
+  await page.evaluate(() => (window as any).showContent('quickbooks-import'));
+  await page.getByText('Where do your books come from?').waitFor();
+  assert.equal(await page.locator('.platform-card.selected, #qbPhaseSelection .btn-primary').count(), 0);
+  assert.equal(await page.locator('#startPhase2Btn:disabled, #startPhase3Btn:disabled').count(), 2);
+  assert.equal(await page.locator('#qbSteps ~ * [id$="Status"]:not(:empty)').count(), 0);
 });
