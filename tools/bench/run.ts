@@ -44,6 +44,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   stock: () => import('./stock.ts'),
   taxCenter: () => import('./tax-center.ts'),
   time: () => import('./time.ts'),
+  trades: () => import('./trades.ts'),
   travel: () => import('./travel.ts'),
   webhooks: () => import('./webhooks.ts'),
 };

@@ -41,5 +41,5 @@ export const entry: AreaEntry = {
     offer(leaseForms, 'reCollectDeposit', 'reMoveOut', 'reOpenNewLease', 'reRentInvoice'),
     offer(escrowForms, 'reOpenEmdDeposit', 'reOpenEmdRefund', 'reOpenTrustSetup'),
   ],
-  owners: { deal: async () => (await workspace()).loadRealEstateDashboard() },
+  owners: { deal: async (id) => (await workspace()).openDeal(id) },
 };

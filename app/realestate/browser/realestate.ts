@@ -1,11 +1,13 @@
 // A broker's and landlord's workspace: deals, flats, and the money of others.
 import { html } from '../../frame/browser/draw.ts';
 import { icon } from '../../frame/browser/icons.ts';
+import { request } from '../../frame/browser/request.ts';
 import { mountTabbedView } from '../../frame/browser/tabbed-view.ts';
 import { showContent } from '../../frame/browser/view.ts';
 import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
+import type { ListedDeal } from '../common/deals.ts';
 import { onRealEstateChanged, realEstateChanged } from './changes.ts';
-import { reOpenNewDeal } from './deals/deal-form.ts';
+import { reOpenEditDeal, reOpenNewDeal } from './deals/deal-form.ts';
 import './help-tips.ts';
 import { reOpenNewProperty } from './properties/property-forms.ts';
 
@@ -23,4 +25,14 @@ export const realEstateShowTab = mountTabbedView('real-estate', {
 });
 
 export const loadRealEstateDashboard = (): Promise<void> => showContent('real-estate');
+/** Leads from a journal entry to the deal that has posted it. */
+export async function openDeal(id: number): Promise<void> {
+  const [deals] = await Promise.all([
+    request<ListedDeal[]>('GET', '/api/realestate/deals?status=closed,pending'),
+    showContent('real-estate', { tab: 'deals' }),
+  ]);
+  const deal = deals.find((each) => each.id === id);
+  if (deal) await reOpenEditDeal(deal);
+}
+
 export const reReloadDeals = (): Promise<void> => realEstateChanged();

@@ -9,12 +9,7 @@ import { costSql } from '../../../law/server/billing/matter-costs.ts';
 import { workValueSql } from '../../../law/server/matters/matter-reads.ts';
 import { refuseOthers, type Timekeeper } from '../../../time/server/entries/time-entries.ts';
 import type { CostOfCode, Job, JobCosting, ListedJob, ListedPayApp } from '../../common/construction.ts';
-
-/** With the job's owner and what became of its retainage. */
-const jobColumns = `job.*, customer_name, release.id IS NOT NULL AS retainage_released,
-  release.invoice_id AS retainage_release_invoice_id`;
-const jobTables = `cn_jobs job LEFT JOIN customers customer ON customer.id = customer_id
-  LEFT JOIN cn_retainage_releases release ON release.job_id = job.id`;
+import { jobColumns, jobTables } from './jobs.ts';
 
 export async function listJobs(companyId: number, filters: Record<string, string | undefined>): Promise<ListedJob[]> {
   const search = filters.q?.trim();

@@ -29,7 +29,18 @@ export type JobRow = Omit<
   updated_at: Date;
 };
 
-export async function createJob(client: Transaction, author: Author, body: unknown): Promise<JobRow> {
+/** With the job's owner and what became of its retainage. */
+export const jobColumns = `job.*, customer_name, release.id IS NOT NULL AS retainage_released,
+  release.invoice_id AS retainage_release_invoice_id`;
+export const jobTables = `cn_jobs job LEFT JOIN customers customer ON customer.id = customer_id
+  LEFT JOIN cn_retainage_releases release ON release.job_id = job.id`;
+
+async function readJob(client: Transaction, id: number): Promise<Job> {
+  const { rows } = await client.query<Job>(`SELECT ${jobColumns} FROM ${jobTables} WHERE job.id = $1`, [id]);
+  return rows[0]!;
+}
+
+export async function createJob(client: Transaction, author: Author, body: unknown): Promise<Job> {
   const fields = fieldsOf(body);
   const { companyId, userId, actor } = author;
   const { status: _, ...given } = readColumns(fields, columns);
@@ -41,7 +52,7 @@ export async function createJob(client: Transaction, author: Author, body: unkno
     created_by: userId,
   });
   auditChange(client, companyId, actor, 'cn_job', job.id, 'create', `Job ${job.job_number}: ${job.job_name}`);
-  return job;
+  return readJob(client, job.id);
 }
 
 /** Each year begins with 0001. */
@@ -52,12 +63,7 @@ const numberingOf = (today: string) => ({
 });
 
 /** Changes what the body carries. A job keeps its number. */
-export async function changeJob(
-  client: Transaction,
-  { companyId }: Author,
-  id: number,
-  body: unknown,
-): Promise<JobRow> {
+export async function changeJob(client: Transaction, { companyId }: Author, id: number, body: unknown): Promise<Job> {
   const fields = fieldsOf(body);
   const given = readColumns(fields, columns);
   if (Object.keys(given).length === 0) throw badRequest('No fields to update');
@@ -65,7 +71,8 @@ export async function changeJob(
   await requireOwn(client, companyId, { customers: [given.customer_id] });
   if (given.job_name === null) throw badRequest('A job needs a name');
   const changes = { ...withoutEmpty(given, ['retainage_percent', 'status']), updated_at: new Date() };
-  return (await updateRow<JobRow>(client, 'cn_jobs', companyId, id, changes))!;
+  await updateRow(client, 'cn_jobs', companyId, id, changes);
+  return readJob(client, id);
 }
 
 export const holdJob = (client: Transaction, companyId: number, id: number, updatedAt?: unknown): Promise<JobRow> =>

@@ -10,7 +10,7 @@ import type { MatterCost } from '../../common/billing.ts';
 
 /** What a row of `bills` has cost, in US dollars. Drafts and void bills have cost nothing. */
 export const costSql = `CASE
-  WHEN lower(bill.status) IN ('draft', 'void', 'voided', 'cancelled') THEN 0
+  WHEN lower(bill.status COLLATE "C") IN ('draft', 'void', 'voided', 'cancelled') THEN 0
   ELSE COALESCE(bill.base_currency_total, bill.total_amount, 0) END`;
 
 /** Percent that the client pays on top, with the row of `companies` beside it. */

@@ -29,7 +29,8 @@ onCompanyChanged(() => {
 export async function show(pane: HTMLElement): Promise<void> {
   const charges = await latest(pane, request<ListedCharge[]>('GET', '/api/preschool/charges'));
   if (!charges) return;
-  const month = lastRun?.month ?? addMonths(`${todayLocal().slice(0, 7)}-01`, 1).slice(0, 7);
+  const month =
+    field('psRunMonth')?.value || lastRun?.month || addMonths(`${todayLocal().slice(0, 7)}-01`, 1).slice(0, 7);
   draw(
     pane,
     html`<section class="stack"><h2>Monthly tuition run<span data-help-tip="ps-tuition-run"></span></h2>

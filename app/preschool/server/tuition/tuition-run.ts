@@ -107,6 +107,7 @@ async function billMonth(
       [saved.id, companyId, customer_id, kind, firstDay],
     ),
   );
+  if (chargeIds.length === 0) return saved;
   const { rowCount } = await client.query(
     'UPDATE ps_charges SET invoice_id = $1 WHERE id = ANY ($2) AND company_id = $3 AND invoice_id IS NULL',
     [saved.id, chargeIds, companyId],

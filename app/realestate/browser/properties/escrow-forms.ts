@@ -55,7 +55,7 @@ const escrow = mountModal({
   id: 'reEscrowModal',
   title: html`<span id="reEmTitle"></span>`,
   body: html`<p class="field-hint" id="reEmHint">Returns held funds to the client — e.g. earnest money on a deal that fell through.</p>
-    ${pickerField('Client', { id: 'reEmCustomer' })}
+    ${pickerField('Buyer / client', { id: 'reEmCustomer' })}
     <div class="form-grid">${amountField('Amount', { id: 'reEmAmount', required: true })}${dateField('Date', { id: 'reEmDate' })}
       ${textField('Reference / check #', { id: 'reEmRef' })}${textField('Memo', { id: 'reEmMemo', placeholder: 'EMD — 123 Main St' })}</div>`,
   footer: html`<button type="button" class="btn" data-close>Cancel</button>

@@ -87,13 +87,14 @@ export const holdLease = (client: Transaction, companyId: number, id: number, up
 
 export async function readRentRoll(companyId: number, includeEnded: string | undefined): Promise<ListedLease[]> {
   const { rows } = await query<ListedLease>(
-    `SELECT lease.*, unit_label, property.name AS property_name, property_id, customer_name AS tenant_name, (
-         SELECT COALESCE(sum(signed_amount), 0)::float8 FROM trust_ledger_entries WHERE customer_id = tenant_customer_id
-       ) AS deposit_held, (
-         SELECT COALESCE(sum(signed_amount), 0)::float8 FROM trust_ledger_entries WHERE lease_id = lease.id
-       ) AS lease_deposit
+    `SELECT lease.*, unit_label, property.name AS property_name, property_id, customer_name AS tenant_name, deposit_held, lease_deposit
      FROM pm_leases lease JOIN pm_units unit ON unit.id = unit_id JOIN pm_properties property ON property.id = property_id
        JOIN customers tenant ON tenant.id = tenant_customer_id
+       CROSS JOIN LATERAL (
+         SELECT COALESCE(sum(signed_amount), 0)::float8 AS deposit_held,
+           COALESCE(sum(signed_amount) FILTER (WHERE lease_id = lease.id), 0)::float8 AS lease_deposit
+         FROM trust_ledger_entries WHERE customer_id = tenant_customer_id
+       ) trust
      WHERE lease.company_id = $1 AND ($2 OR status = 'active')
      ORDER BY property.name, unit_label, lease_start DESC`,
     [companyId, includeEnded === 'true'],
