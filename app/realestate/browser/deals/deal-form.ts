@@ -76,6 +76,8 @@ async function fill(deal: ListedDeal | null): Promise<void> {
     : 'New Deal';
   document.getElementById('reDlSave')!.textContent = deal ? 'Save' : 'Create Deal';
   document.getElementById('reDlSave')!.classList.toggle('hidden', isClosed);
+  // It shows what was posted. Whoever has to correct that reopens the deal.
+  form.querySelector<HTMLElement>('.modal-body')!.inert = isClosed;
   draw(selectOf('reDlRep'), [
     html`<option value="">No agent</option>`,
     ...agents
