@@ -6,6 +6,7 @@ import { area as backup } from './backup/server/entry.ts';
 import { area as banking } from './banking/server/entry.ts';
 import { area as cfo } from './cfo/server/entry.ts';
 import { area as checks } from './checks/server/entry.ts';
+import { area as close } from './close/server/entry.ts';
 import { area as connectors } from './connectors/server/entry.ts';
 import { area as consolidation } from './consolidation/server/entry.ts';
 import { area as construction } from './construction/server/entry.ts';
@@ -60,6 +61,7 @@ export const areas: Area[] = [
   backup,
   automation,
   cfo,
+  close,
   assistant,
   time,
   paymentRequests,

@@ -1,5 +1,5 @@
 // What a board pack gives a report that it asks for.
-import type { BoardReport, FigureUnit, ReportFigure } from '../../common/board-reports/table-model.ts';
+import type { BoardReport, FigureUnit, ReportFigure } from '../../../reports/common/board-packs/table-model.ts';
 import type { Comparison, Dimension } from '../../common/profitability/profitability.ts';
 import type { ReportSources } from '../report-sources.ts';
 

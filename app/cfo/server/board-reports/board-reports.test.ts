@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type Answer, startTestServer } from '../../../../tools/testing/server.ts';
-import type { BoardReport, TableRow } from '../../common/board-reports/table-model.ts';
+import type { BoardReport, TableRow } from '../../../reports/common/board-packs/table-model.ts';
 import { boardroomSources } from '../report-sources.ts';
 import type { ReportFilters } from './board-report.ts';
 import { boardReports } from './board-reports.ts';

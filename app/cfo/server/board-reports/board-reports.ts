@@ -1,7 +1,7 @@
 // The reports that board packs take from the CFO center, by their keys in the packs' catalogue.
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
+import { fmtDate, type TableRow, type Tone } from '../../../reports/common/board-packs/table-model.ts';
 import { reportSnapshot } from '../../../reports/server/engine/report-snapshot.ts';
-import { fmtDate, type TableRow, type Tone } from '../../common/board-reports/table-model.ts';
 import type { Member, MemberFigures } from '../../common/profitability/profitability.ts';
 import { type RiskFlag, thresholds } from '../../common/risk/risk.ts';
 import type { RunSummary } from '../../common/scenarios/scenarios.ts';

@@ -1,8 +1,8 @@
 // What a lender is sent: how the covenants stand, the certificate of compliance, and what is owed to whom.
 import { database } from '../../../frame/server/database.ts';
+import { fmtDate, type TableRow, type Tone } from '../../../reports/common/board-packs/table-model.ts';
 import { readReportCompany } from '../../../reports/server/engine/report-scope.ts';
 import { reportSnapshot } from '../../../reports/server/engine/report-snapshot.ts';
-import { fmtDate, type TableRow, type Tone } from '../../common/board-reports/table-model.ts';
 import { actualText, componentRows, covenantFigure, statusWords } from '../../common/covenants/component-rows.ts';
 import type { CovenantOverview, CovenantStatus } from '../../common/covenants/covenants.ts';
 import { getStatus } from '../covenants/covenant-status.ts';
