@@ -6,6 +6,7 @@ import { entry as backup } from './backup/browser/entry.ts';
 import { entries as banking } from './banking/browser/entry.ts';
 import { entry as cfo } from './cfo/browser/entry.ts';
 import { entries as checks } from './checks/browser/entry.ts';
+import { entry as close } from './close/browser/entry.ts';
 import { entry as connectors } from './connectors/browser/entry.ts';
 import { entry as consolidation } from './consolidation/browser/entry.ts';
 import { entry as construction } from './construction/browser/entry.ts';
@@ -58,6 +59,7 @@ startPage([
   payroll,
   ...automation,
   cfo,
+  close,
   assistant,
   time,
   paymentRequests,

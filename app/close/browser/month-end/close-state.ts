@@ -1,0 +1,42 @@
+// The month that the tab shows. Every change answers the whole month anew, and the tab follows.
+
+import { announcement } from '../../../frame/browser/announcement.ts';
+import { navigateView } from '../../../frame/browser/main-app/navigation.ts';
+import { updateCount } from '../../../frame/browser/main-app/sidebar.ts';
+import { request } from '../../../frame/browser/request.ts';
+import { onCompanyChanged } from '../../../frame/browser/state.ts';
+import type { CheckResult, CloseHistory, CloseState } from '../../common/month-end.ts';
+import { closeCount } from './close-count.ts';
+
+/** Another company has closed other months. */
+export const shown: { key: string | null; month: CloseState | null; history: CloseHistory | null } = {
+  ...{ key: null, month: null, history: null },
+};
+
+onCompanyChanged(() => Object.assign(shown, { key: null, month: null, history: null }));
+
+const [monthChanged, onMonthChanged] = announcement();
+
+export { onMonthChanged };
+
+/** Takes over what the server has made of the month. */
+export function showMonth(month: CloseState): void {
+  shown.key = month.period.key;
+  shown.month = month;
+  closeCount.forget();
+  void monthChanged();
+}
+
+export function noteHistory(history: CloseHistory): void {
+  shown.history = history;
+  closeCount.note(history.alert_count);
+  void updateCount('cfo-center');
+}
+
+export async function changeTask(id: number, change: Record<string, unknown>): Promise<void> {
+  showMonth(await request<CloseState>('PUT', `/api/cfo/close/tasks/${id}`, change));
+}
+
+export function followLink({ view, action }: NonNullable<CheckResult['link']>): void {
+  navigateView(null, view, action);
+}
