@@ -164,3 +164,35 @@ test('a history in a closed year asks before it opens that year, and leaves noth
   const { status, body } = await importHistory(later, '?agreed=2025-12-31');
   assert.deepEqual([status, body.imported, body.reopenedYears?.length], [200, 1, 1], JSON.stringify(body));
 });
+
+test('what people have entered themselves is not paid by the history, and names that say nothing charge nobody', async () => {
+  const { books, run, importHistory, invoices, check } = await moveIn();
+  const vendor = (await books.get('/api/vendors')).body[0];
+  const bill = { vendor_id: vendor.id, bill_date: '2026-01-02', items: [{ description: 'Paper', unit_price: 40 }] };
+  assert.equal((await books.post('/api/bills', bill)).status, 201);
+  await importHistory([
+    {
+      type: 'Bill Credit',
+      date: '2026-01-05',
+      num: 'C1',
+      name: 'Paper Co',
+      lines: { 'Accounts Payable': 30, Supplies: -30 },
+    },
+    { type: 'Check', date: '2026-01-06', num: '1', lines: { Checking: -5, Supplies: 5 } },
+    { type: 'Bill Pmt -CCard', date: '2026-01-07', name: 'Paper Co', lines: { 'Accounts Payable': 3, Checking: -3 } },
+    { type: 'General Journal', date: '2026-01-08', lines: { 'Accounts Receivable|N:Job': 9, Sales: -9 } },
+  ]);
+  const preview = (await books.get('/api/qb-import/synthesize-preview')).body;
+  assert.deepEqual(preview, {
+    orphan_bills: 0,
+    orphan_bill_payments: 1,
+    orphan_invoices: 0,
+    orphan_invoice_payments: 0,
+  });
+  const { stats } = await run('synthesize-bills-invoices', {});
+  assert.deepEqual([stats.vendorCreditsLeftOpen, stats.vendorCreditsApplied, stats.errors], [1, 0, []]);
+  const stored = (await books.get('/api/bills')).body.find((each: any) => Number(each.total_amount) === 40);
+  assert.equal(Number(stored.amount_paid), 0);
+  assert.deepEqual(await invoices(), []);
+  await check();
+});

@@ -31,6 +31,7 @@ export async function createAccounts(
 ): Promise<number[]> {
   const accounts = [...finder.accounts.values()].sort((one, other) => one.id - other.id);
   const paths = new Map(accounts.map((account) => [keyOf(finder.pathOf(account.id)), account]));
+  const names = new Set(accounts.map((account) => keyOf(account.account_name)));
   const elsewhere = new Map<string, number>();
   const ids: number[] = [];
   const given = records
@@ -45,12 +46,13 @@ export async function createAccounts(
     // An account lies below one of its own type only.
     const parent = above?.account_type === type ? above : null;
     const isPlaced = segments.length === 1 || parent !== null;
-    const isTaken = !isPlaced && paths.has(keyOf(segments.at(-1)!));
+    const isTaken = !isPlaced && names.has(keyOf(segments.at(-1)!));
     const name = isTaken ? segments.join(' - ') : segments.at(-1)!;
     const account = await insertAccount(client, companyId, { ...record, account_type: type }, name, parent?.id ?? null);
     if (!account) continue;
     ids.push(account.id);
     accounts.push(account);
+    names.add(keyOf(name));
     finder.add(account);
     paths.set(keyOf(finder.pathOf(account.id)), account);
     if (!isPlaced) elsewhere.set(path, account.id);

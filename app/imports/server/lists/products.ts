@@ -70,7 +70,9 @@ export async function createProducts(
     const segments = path.split(':').map((segment) => segment.trim());
     const parentId = segments.length <= deepestLevel ? known.get(keyOf(segments.slice(0, -1).join(':'))) : undefined;
     const isPlaced = segments.length === 1 || parentId !== undefined;
-    const type = typesByName[textOf(item.item_type).toLowerCase()] ?? 'service';
+    // Some lists have no types, but only goods have an account for their stock.
+    const usual = textOf(item.asset_account_name) ? 'inventory' : 'service';
+    const type = typesByName[textOf(item.item_type).toLowerCase()] ?? usual;
     const isGoods = goodsTypes.includes(type);
     const sku = textOf(item.sku) || null;
     const accountOf = (name: unknown) => resolveAccount(finder, name)?.id ?? null;
