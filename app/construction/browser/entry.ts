@@ -32,6 +32,7 @@ export const entry: AreaEntry = {
     { id: 'cnTagBillModal', load: tagForms },
     { id: 'cnTagHoursModal', load: tagForms },
     { id: 'cnPayAppModal', load: payApp },
+    { id: 'cnCostsModal', load: () => import('./job-costs.ts') },
   ],
   published: [
     offer(workspace, 'loadConstructionDashboard', 'constructionShowTab', 'cnReloadJobs'),

@@ -17,6 +17,7 @@ import { openInvoiceDetailModal } from '../../sales/browser/invoices/invoice-det
 import type { CostOfCode, Job, JobCosting, ListedPayApp, ReleasedRetainage } from '../common/construction.ts';
 import { jobsChanged, onJobsChanged } from './changes.ts';
 import './help-tips.ts';
+import { openCosts } from './job-costs.ts';
 import { editJob } from './job-form.ts';
 import { jobStatus } from './job-status.ts';
 import { cnOpenPayApp } from './pay-app-form.ts';
@@ -101,7 +102,9 @@ const costs = (rows: readonly CostOfCode[]) =>
     heads: html`<th class="col-number">Code</th><th>Name</th><th class="col-type roomy">Type</th>
       <th class="col-quantity amount roomy">Entries</th><th class="col-amount amount">Cost</th>`,
     rows: rows.map(
-      (row) => html`<tr><td class="date">${row.code}</td><td>${row.name}</td><td class="roomy">${row.cost_type}</td>
+      (
+        row,
+      ) => html`<tr><td class="date">${row.code}</td><td><button type="button" class="btn-link" @click=${withJob((job) => openCosts(job.id, row))}>${row.name}</button></td><td class="roomy">${row.cost_type}</td>
         <td class="amount roomy">${row.entry_count}</td>${amountCell(row.cost, 'col-amount')}</tr>`,
     ),
     empty: 'No costs yet. Tag bills and hours to this job, and they add up here.',

@@ -44,11 +44,24 @@ export interface ListedJob extends Job {
 }
 
 export interface CostOfCode {
+  /** Null for what has no code. */
+  cost_code_id: number | null;
   code: string;
   name: string;
   cost_type: CostType;
   cost: string;
   entry_count: number;
+}
+
+/** A bill or hours that are tagged to a job. */
+export interface CostEntry {
+  kind: 'bill' | 'hours';
+  id: number;
+  date: string;
+  /** Whom it was paid to, or who worked. */
+  name: string | null;
+  details: string | null;
+  cost: string;
 }
 
 /** An application for payment: what the owner is asked for in one period. */

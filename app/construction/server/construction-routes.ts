@@ -10,7 +10,7 @@ import { drawPayApp } from './billing/g703.ts';
 import { createPayApp, readNextTemplate } from './billing/pay-apps.ts';
 import { releaseRetainage } from './billing/retainage.ts';
 import { createCostCode, listCostCodes, seedCostCodes } from './jobs/cost-codes.ts';
-import { listJobs, readCosting, tagBill, tagHours } from './jobs/job-costs.ts';
+import { listCostEntries, listJobs, readCosting, tagBill, tagHours } from './jobs/job-costs.ts';
 import { changeJob, createJob } from './jobs/jobs.ts';
 
 const jobId = (call: CompanyCall) => pathId(call, 'Job not found');
@@ -44,6 +44,11 @@ export const constructionRoutes: Route[] = [
     method: 'GET',
     path: '/api/construction/jobs/:id/costing',
     handle: (call) => readCosting(call.companyId, jobId(call)),
+  },
+  {
+    method: 'GET',
+    path: '/api/construction/jobs/:id/costs',
+    handle: (call) => listCostEntries(call.companyId, jobId(call), call.query.cost_code_id),
   },
   {
     method: 'PATCH',

@@ -100,6 +100,16 @@ test('bills and a crew’s week cost the job, by cost code', async () => {
     'Bills count in dollars, void ones cost nothing',
   );
   assert.deepEqual([totals.cost_to_date, totals.margin_to_date, totals.remaining_to_bill], [1900, -1900, null]);
+  const entries = async (code: number | '') =>
+    (await books.get(`/api/construction/jobs/${job.id}/costs?cost_code_id=${code}`)).body;
+  assert.deepEqual(
+    (await entries('')).map((each: any) => [each.kind, each.details, each.cost]),
+    [
+      ['hours', '8 h', '0'],
+      ['hours', '8 h', '400.00'],
+    ],
+  );
+  assert.equal((await entries(concrete)).length, 3);
   await books.patch(`/api/bills/${tagged}/job-cost`, {});
   assert.equal((await books.get('/api/bills?cn_job_id=none&limit=50')).body.bills[0].id, tagged);
   assert.equal((await costing(job.id)).totals.cost_to_date, 1400);

@@ -8,7 +8,7 @@ import { requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import { costSql } from '../../../law/server/billing/matter-costs.ts';
 import { workValueSql } from '../../../law/server/matters/matter-reads.ts';
 import { refuseOthers, type Timekeeper } from '../../../time/server/entries/time-entries.ts';
-import type { CostOfCode, Job, JobCosting, ListedJob, ListedPayApp } from '../../common/construction.ts';
+import type { CostEntry, CostOfCode, Job, JobCosting, ListedJob, ListedPayApp } from '../../common/construction.ts';
 import { jobColumns, jobTables } from './jobs.ts';
 
 export async function listJobs(companyId: number, filters: Record<string, string | undefined>): Promise<ListedJob[]> {
@@ -50,7 +50,7 @@ export function readCosting(companyId: number, id: number): Promise<JobCosting> 
     const [job] = rows;
     if (!job) throw notFound('Job not found');
     const { rows: costs } = await client.query<CostOfCode>(
-      `SELECT COALESCE(code, '—') AS code, COALESCE(name, 'Uncoded') AS name, COALESCE(cost_type, 'other') AS cost_type,
+      `SELECT cost_code.id AS cost_code_id, COALESCE(code, '—') AS code, COALESCE(name, 'Uncoded') AS name, COALESCE(cost_type, 'other') AS cost_type,
          sum(cost) AS cost, count(*) AS entry_count
        FROM (
          SELECT cn_cost_code_id, ${costSql} AS cost FROM bills bill WHERE cn_job_id = $1
@@ -68,6 +68,33 @@ export function readCosting(companyId: number, id: number): Promise<JobCosting> 
     );
     return { job, cost_by_code: costs, pay_apps: payApps, totals: totalsOf(job, costs, payApps) };
   });
+}
+
+const mostEntries = 1000;
+
+/** The single bills and hours behind a sum, the newest first. */
+export async function listCostEntries(
+  companyId: number,
+  jobId: number,
+  codeId: string | undefined,
+): Promise<CostEntry[]> {
+  const { rows } = await query<CostEntry>(
+    `SELECT kind, id, date, name, details, cost FROM (
+       SELECT 'bill' AS kind, bill.id, bill_date AS date, vendor_name AS name, bill_number AS details, ${costSql} AS cost,
+         cn_cost_code_id
+       FROM bills bill LEFT JOIN vendors vendor ON vendor.id = vendor_id
+       WHERE cn_job_id = $1 AND bill.company_id = $2
+       UNION ALL
+       SELECT 'hours', entry.id, entry_date, COALESCE(username, concat_ws(' ', employee.first_name, employee.last_name)),
+         concat_ws(' ', trim_scale(hours) || ' h', description), ${workValueSql}, cn_cost_code_id
+       FROM time_entries entry LEFT JOIN users ON users.id = entry.user_id
+         LEFT JOIN employees employee ON employee.id = entry.employee_id
+       WHERE cn_job_id = $1 AND entry.company_id = $2
+     ) entry
+     WHERE cn_cost_code_id IS NOT DISTINCT FROM $3 ORDER BY date DESC, kind, id DESC LIMIT ${mostEntries}`,
+    [jobId, companyId, readId(codeId)],
+  );
+  return rows;
 }
 
 function totalsOf(job: Job, costs: readonly CostOfCode[], payApps: readonly ListedPayApp[]): JobCosting['totals'] {
@@ -109,7 +136,7 @@ export async function tagBill(
   return { id, ...tags };
 }
 
-const mostEntries = 5000;
+const mostTagged = 5000;
 
 /** Tags a crew's week at once. Hours that are billed or come from the time clock cost the job just as much. */
 export async function tagHours(
@@ -120,7 +147,7 @@ export async function tagHours(
   const { companyId } = timekeeper;
   const { ids: given } = fieldsOf(body);
   if (!Array.isArray(given) || given.length === 0) throw badRequest('Select the hours');
-  if (given.length > mostEntries) throw badRequest(`At most ${mostEntries} time entries can be tagged at once`);
+  if (given.length > mostTagged) throw badRequest(`At most ${mostTagged} time entries can be tagged at once`);
   const ids = given.map((id) => readId(id) ?? 0);
   const tags = await readTags(client, companyId, body);
   await requireOwn(client, companyId, { time_entries: ids });

@@ -93,6 +93,13 @@ async function tagCost(matter_id: number): Promise<unknown> {
   void mattersChanged();
 }
 
+/** For a bill that was tagged by mistake. */
+export async function untagCost(billId: number): Promise<void> {
+  await request('PATCH', `/api/bills/${billId}/matter-cost`, {});
+  showNotice('Cost taken off this matter', 'success');
+  await mattersChanged();
+}
+
 /** Whether the fee was typed, until gross or costs change. */
 let isFeeTyped = false;
 

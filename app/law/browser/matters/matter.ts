@@ -18,7 +18,7 @@ import { billingMethods, type MatterDetail } from '../../common/matters.ts';
 import { onMattersChanged } from '../changes.ts';
 import { inWords, statusBadge } from '../kit.ts';
 import { entryTypeLabels } from '../trust/entry-types.ts';
-import { lfOpenDistribute, lfOpenSettlement, lfOpenTagCost } from './cost-forms.ts';
+import { lfOpenDistribute, lfOpenSettlement, lfOpenTagCost, untagCost } from './cost-forms.ts';
 import { lfBillWip, lfChangeStatus, lfQuickTime } from './matter-forms.ts';
 
 const view = 'matter';
@@ -111,12 +111,18 @@ function costList(costs: readonly MatterCost[]): TemplateResult {
   return part(
     'Costs',
     html`<th class="col-date">Date</th><th>Vendor</th><th class="col-number roomy">Bill</th><th class="col-type roomy">Type</th>
-      <th class="col-amount amount">Billable</th><th class="col-number">Billed</th>`,
+      <th class="col-amount amount">Billable</th><th class="col-number">Billed</th><th></th>`,
     costs.map(
       (cost) => html`<tr><td class="date">${formatDateDisplay(cost.bill_date)}</td><td>${cost.vendor_name ?? ''}</td>
         <td class="roomy">${cost.bill_number ?? ''}</td><td class="roomy">${cost.cost_type ?? ''}</td>
         ${amountCell(cost.billable === false ? 0 : cost.billable_amount, 'col-amount')}
-        <td>${cost.billed_on_invoice_number ?? (cost.reimbursed_by_recovery_id ? 'Settlement' : '')}</td></tr>`,
+        <td>${cost.billed_on_invoice_number ?? (cost.reimbursed_by_recovery_id ? 'Settlement' : '')}</td>
+        <td class="row-actions">${
+          cost.billed_on_invoice_id || cost.reimbursed_by_recovery_id
+            ? nothing
+            : html`<button type="button" class="btn btn-small btn-quiet writes" aria-label="Take bill ${cost.bill_number} off this matter"
+                @click=${() => untagCost(cost.id)}>Take off</button>`
+        }</td></tr>`,
     ),
     'Bills that the firm paid for this case are tagged here and passed on to the client.',
   );
