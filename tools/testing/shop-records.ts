@@ -187,8 +187,9 @@ export class ShopRecords {
     return charge;
   }
 
-  refundCharge(day: string, charge: Fields, amount: number): void {
-    const refund = { id: this.id('re'), object: 'refund', amount, status: 'succeeded', created: seconds(day) };
+  /** `id` names a refund that the company's gateway has made. */
+  refundCharge(day: string, charge: Fields, amount: number, id = this.id('re')): void {
+    const refund = { id, object: 'refund', amount, status: 'succeeded', created: seconds(day) };
     charge.refunds.data.push(refund);
     const source = { ...refund, charge: charge.id, payment_intent: charge.payment_intent };
     this.atStripe.push({ type: 'refund', amount: -amount, fee: 0, net: -amount, currency: 'usd', source });
