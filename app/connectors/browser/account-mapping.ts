@@ -21,7 +21,7 @@ const modal = mountModal({
   id: 'integrationMappingModal',
   title: 'Accounts',
   size: 'medium',
-  body: html`<div class="stack" id="integrationMappingFields"></div>
+  body: html`<div class="stack" id="integrationMappingFields" tabindex="-1" autofocus></div>
     <div class="message message-error hidden" id="integrationMappingErrors" role="alert"></div>`,
   onOpen: fill,
   save: saveIntegrationMapping,

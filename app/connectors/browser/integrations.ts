@@ -122,7 +122,7 @@ function connectionLine({ slug, name }: CatalogEntry, connection: ListedConnecti
   if (status !== 'active')
     return html`<p class="status status-void">${last_error ?? `${account ?? name} is disconnected`}</p>`;
   const skipped = skippedCounts.get(slug) ?? 0;
-  return html`<p class="status status-paid">${account ?? 'Connected'} · synced ${ago(last_synced_at)}</p>
+  return html`<p class="status status-paid">${account ?? 'Connected'} · ${last_synced_at ? `synced ${ago(last_synced_at)}` : 'not synced yet'}</p>
     ${
       mapped.get(slug) === false
         ? html`<p class="status status-soon">Nothing is recorded until you choose accounts for it</p>`

@@ -5,7 +5,7 @@ import { useTestDatabase } from '../../../../tools/testing/database.ts';
 import { startIntegrationRelay } from '../../../../tools/testing/integration-relay.ts';
 import { query } from '../../../frame/server/database.ts';
 import { initEncryptionKey } from '../../../frame/server/encryption.ts';
-import { beginConnection, completePendingConnections } from '../connections/connecting.ts';
+import { accountKey, beginConnection, completePendingConnections } from '../connections/connecting.ts';
 import { disconnect } from '../connections/disconnecting.ts';
 import { anyOf, makeMappingModule } from '../mapping/mapping-module.ts';
 import { type Connector, type Fields, finish, refuse } from './connector.ts';
@@ -203,5 +203,16 @@ test('a mapping names every problem at once', async () => {
   assert.deepEqual(errors, [
     'Bank account must be chosen before till sales can be recorded.',
     'Sales: that account does not exist in this company.',
+  ]);
+});
+
+test('an account is the same in all forms of its id', () => {
+  const global = Buffer.from('gid://Jobber/Account/12345').toString('base64');
+  assert.deepEqual([12345, global, Buffer.from('12345').toString('base64'), 'abc', ''].map(accountKey), [
+    '12345',
+    '12345',
+    '12345',
+    'abc',
+    null,
   ]);
 });
