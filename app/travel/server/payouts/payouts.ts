@@ -223,7 +223,7 @@ export function deletePayout(client: Transaction, author: Author, runId: number)
     summarize: (run, _lines, count) =>
       `HARD DELETED payout run ${run.id} ($${run.total_payout}), reverted ${count} booking(s)`,
     async finish(run) {
-      await freeCheckNumber(client, run.bank_account_id, run.reference_number);
+      if (run.status === 'voided') await freeCheckNumber(client, run.bank_account_id, run.reference_number);
       await client.query('DELETE FROM commission_payout_runs WHERE id = $1', [runId]);
     },
   });

@@ -16,12 +16,12 @@ export async function drawPayoutStub(companyId: number, run: PayoutRunDetail): P
     if (stub.bookings.length > 0)
       document.table(
         [
-          { title: 'Travel date', width: 66 },
+          { title: 'Travel date', width: 60 },
           { title: 'Guest' },
           { title: 'Supplier' },
-          { title: 'Reference', width: 72 },
+          { title: 'Reference', width: 60 },
           { title: 'Commission', width: 66, isAmount: true },
-          { title: 'Share', width: 36, isAmount: true },
+          { title: 'Share', width: 32, isAmount: true },
           { title: 'Paid', width: 66, isAmount: true },
         ],
         stub.bookings.map(({ date, guest, supplier, reference, commission, percent, share }) => [
