@@ -2,7 +2,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { readTransactions, type SideHints } from './transaction-rows.ts';
 
-const hints: SideHints = { receivable: ['accounts receivable'], payable: ['trade payables'], bank: ['first bank'] };
+const hints: SideHints = {
+  ...{ receivable: ['accounts receivable'], payable: ['trade payables'], bank: ['first bank'] },
+  growsWithCredits: ['trade payables', 'sales', 'sales tax'],
+};
 
 /** Each transaction as its day, its number and its lines. */
 function read(text: string, separator = ',') {
@@ -24,6 +27,30 @@ test('the whole file tells on which side of a single column debits stand', () =>
   const expected = ['2026-01-15 1: Accounts Receivable 10, Sales -10', '2026-01-16 2: Rent 10, First Bank -10'];
   assert.deepEqual(read(invoice('10.00', '-10.00')).read, expected);
   assert.deepEqual(read(invoice('-10.00', '10.00')).read, expected);
+});
+
+test('a report by account shows each growing above 0, and its accounts as headings', () => {
+  const report = `Transaction Detail by Account
+,Date,Transaction Type,Num,Name,Split,Amount,Balance
+Accounts Receivable,,,,,,,
+,Beginning Balance,,,,,,50.00
+,01/05/2026,Invoice,1,Ann,-Split-,108.00,158.00
+,01/06/2026,Invoice,2,Bob,Sales,20.00,178.00
+Total for Accounts Receivable,,,,,,128.00,
+Sales,,,,,,,
+,01/05/2026,Invoice,1,Ann,Accounts Receivable,100.00,100.00
+,01/06/2026,Invoice,2,Bob,Accounts Receivable,20.00,120.00
+Total for Sales,,,,,,120.00,
+Sales Tax,,,,,,,
+,01/05/2026,Invoice,1,Ann,Accounts Receivable,8.00,8.00
+Total for Sales Tax,,,,,,8.00,`;
+  assert.deepEqual(read(report), {
+    read: [
+      '2026-01-05 1: Accounts Receivable 108, Sales -100, Sales Tax -8',
+      '2026-01-06 2: Accounts Receivable 20, Sales -20',
+    ],
+    reasons: [],
+  });
 });
 
 test('entries end where they balance, as long as nothing says that they go on', () => {
@@ -79,6 +106,8 @@ Check,01/05/2026,3,First Bank,,5
 Check,01/05/2026,3,Rent,4,
 Check,01/06/2026,4,Rent,4,
 Check,01/06/2026,4,First Bank,,4`);
+  const growing = 'Type,Date,Num,Account,Split,Amount\nSale,2026-01-05,9,Safe,Fees,5\nSale,2026-01-05,9,Fees,Safe,5';
+  assert.deepEqual(read(growing).reasons, ['9: Debits and credits differ by 10.00']);
   assert.deepEqual(transactions, ['2026-01-06 4: Rent 4, First Bank -4']);
   assert.deepEqual(reasons, [
     '1: The date "02/30/2026" can\'t be read',

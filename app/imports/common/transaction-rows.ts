@@ -5,6 +5,7 @@ import { centsToDecimal } from '../../frame/common/money.ts';
 import { type DecimalSign, findDecimalSign, parseWrittenAmount } from '../../frame/common/written-amounts.ts';
 import { findDateFormat, parseCSVDate } from '../../frame/common/written-dates.ts';
 import { columnFinder, processExcelValue } from './file-values.ts';
+import { leafOf } from './master-lists.ts';
 import type { RawRecord } from './migration-answers.ts';
 
 export interface SourceLine {
@@ -49,6 +50,8 @@ export interface SideHints {
   receivable: readonly string[];
   payable: readonly string[];
   bank: readonly string[];
+  /** All accounts of income, equity and debts. */
+  growsWithCredits: readonly string[];
 }
 
 /** The account that stands against a row whose other side the file doesn't name. */
@@ -130,8 +133,7 @@ export class UnreadableFile extends Error {}
 function* readTableRows(rows: readonly (readonly string[])[], hints: SideHints): Generator<FileRow[]> {
   const { lines, columns } = readTableLines(rows);
   const hasSides = columns.has('debit') && columns.has('credit');
-  const hasTypes = columns.has('type');
-  if (!hasSides && !debitsAreAbove(lines, hints, hasTypes)) for (const row of lines) if (row?.cents) row.cents *= -1;
+  if (!hasSides) putDebitsAbove(lines, hints, columns.has('type'));
   yield* groupRows(lines);
 }
 
@@ -240,25 +242,32 @@ function dayReader(dates: readonly string[]): (text: string) => string | null {
 }
 
 /**
- * Files with one column for amounts write debits above 0 or below. An invoice debits the receivable, a bill credits the
- * payable, a check the bank: most of the file decides.
+ * Files with one column for amounts write debits above 0 or below, or whatever makes an account grow above. An invoice debits
+ * the receivable and credits what was earned, a bill credits the payable, a check the bank: most of the file decides.
  */
-function debitsAreAbove(rows: readonly (FileRow | null)[], hints: SideHints, hasTypes: boolean): boolean {
-  const [receivable, payable, bank] = [new Set(hints.receivable), new Set(hints.payable), new Set(hints.bank)];
+function putDebitsAbove(rows: readonly (FileRow | null)[], hints: SideHints, hasTypes: boolean): void {
+  const [receivable, payable, bank, grown] = [hints.receivable, hints.payable, hints.bank, hints.growsWithCredits].map(
+    (names) => new Set(names),
+  ) as [Set<string>, Set<string>, Set<string>, Set<string>];
   const isIn = (names: ReadonlySet<string>, account: string) => {
     const name = account.toLowerCase();
     return names.has(name) || names.has(name.slice(name.lastIndexOf(':') + 1).trim());
   };
-  let votes = 0;
+  const votes = { ofDebits: 0, ofCredits: 0 };
   for (const row of rows) {
     if (!row?.cents) continue;
     const type = row.type.toLowerCase();
     const side = Math.sign(row.cents);
-    if (type === 'invoice' && (isIn(receivable, row.account) || /receivable/i.test(row.account))) votes += side;
-    else if (type === 'bill' && (isIn(payable, row.account) || /payable/i.test(row.account))) votes -= side;
-    else if (/^(check|bill pmt|bill payment|paycheck)/.test(type) && isIn(bank, row.account)) votes -= side;
+    if (type === 'invoice' && (isIn(receivable, row.account) || /receivable/i.test(row.account)))
+      votes.ofDebits += side;
+    else if (type === 'invoice' && isIn(grown, row.account)) votes.ofCredits -= side;
+    else if (type === 'bill' && (isIn(payable, row.account) || /payable/i.test(row.account))) votes.ofCredits -= side;
+    else if (/^(check|bill pmt|bill payment|paycheck)/.test(type) && isIn(bank, row.account)) votes.ofDebits -= side;
   }
-  return votes === 0 ? !hasTypes : votes > 0;
+  const showsGrowth = votes.ofDebits > 0 && votes.ofCredits < 0;
+  const sum = votes.ofDebits + votes.ofCredits;
+  const isBelow = sum === 0 ? hasTypes : sum < 0;
+  for (const row of rows) if (row?.cents && (showsGrowth ? isIn(grown, row.account) : isBelow)) row.cents *= -1;
 }
 
 const namesOfTypes: Readonly<Record<string, string>> = {
@@ -371,13 +380,22 @@ function* groupRows(rows: readonly (FileRow | null)[]): Generator<FileRow[]> {
     yield* rows.length > 1 && balanceOf(rows) === 0 ? [rows] : splitLoose(rows);
 }
 
-/** Each with its own other side; rows that lack one can only be told together. */
+/**
+ * Each with its own other side; rows that lack one can only be told together. So can two that name each other: they are both
+ * sides of one transaction, whose signs don't say which is which.
+ */
 function splitLoose(rows: readonly FileRow[]): FileRow[][] {
+  const pairs = new Set(rows.map((row) => `${leafOf(row.account)}|${leafOf(row.split)}`));
   const areAlone = rows.every(
-    (row) => (row.split !== '' && row.split !== '-SPLIT-') || !(row.type || row.num || row.trans),
+    (row) =>
+      !pairs.has(`${leafOf(row.split)}|${leafOf(row.account)}`) &&
+      ((row.split !== '' && !isManifold(row.split)) || !(row.type || row.num || row.trans)),
   );
   return areAlone ? rows.map((row) => [row]) : [[...rows]];
 }
+
+/** Reports write so where there are several other sides. */
+const isManifold = (split: string): boolean => /^-split-$/i.test(split);
 
 const balanceOf = (rows: readonly FileRow[]): number => rows.reduce((sum, row) => sum + (row.cents ?? 0), 0);
 
@@ -399,7 +417,7 @@ function transactionsOf(rows: readonly FileRow[]): { transactions: SourceTransac
   if (rest !== 0) {
     if (rows.length > 1 || first.continues)
       return fail(`Debits and credits differ by ${centsToDecimal(Math.abs(rest))}`);
-    const split = first.split === '-SPLIT-' ? '' : first.split;
+    const split = isManifold(first.split) ? '' : first.split;
     lines.push({ account: split || otherSide, name: first.name, memo: first.memo, cents: -rest });
   }
   const nameless = lines.find((line) => line.account === '' && !line.number);

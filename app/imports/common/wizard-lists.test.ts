@@ -67,7 +67,12 @@ test('of a file that holds lists and transactions only these become transactions
   const text =
     '!ACCNT\tNAME\tACCNTTYPE\nACCNT\tRent\tEXP\n!TRNS\tTRNSTYPE\tDATE\tACCNT\tAMOUNT\n!SPL\tTRNSTYPE\tDATE\tACCNT\tAMOUNT\n' +
     'TRNS\tCHECK\t1/5/2026\tBank\t-50.00\nSPL\tCHECK\t1/5/2026\tRent\t50.00\nENDTRNS\n';
-  const { transactions, unread } = readTransactions(splitIIFRows(text), { receivable: [], payable: [], bank: [] });
+  const { transactions, unread } = readTransactions(splitIIFRows(text), {
+    receivable: [],
+    payable: [],
+    bank: [],
+    growsWithCredits: [],
+  });
   assert.deepEqual(
     transactions.map(({ date, lines }) => [date, ...lines.map(({ account, cents }) => [account, cents])]),
     [['2026-01-05', ['Bank', -5000], ['Rent', 5000]]],

@@ -10,6 +10,7 @@ import type { Job } from '../../../frame/server/jobs.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId, type UploadCall } from '../../../frame/server/routes.ts';
 import { runInWorker } from '../../../frame/server/workers.ts';
+import { isDebitIncreaseType } from '../../../ledger/common/account-types.ts';
 import type { FailedTransaction, ParsedTransactions, PreviewedTransaction } from '../../common/migration-answers.ts';
 import type { SideHints, SourceTransaction, UnreadTransaction } from '../../common/transaction-rows.ts';
 import { readHistoryStart } from '../batches/migration-date.ts';
@@ -64,17 +65,18 @@ export async function readKnown(companyId: number, client = database): Promise<I
 
 /** Which names of accounts tell on which side a file writes its debits. */
 export function sideHints(finder: AccountFinder): SideHints {
-  const namesOf = (...types: string[]) =>
+  const namesOf = (isMeant: (type: string) => boolean) =>
     finder.accounts
       .values()
-      .filter((account) => types.includes(account.account_type))
+      .filter((account) => isMeant(account.account_type))
       .flatMap((account) => [account.account_name, finder.pathOf(account.id)])
       .map((name) => name.toLowerCase())
       .toArray();
   return {
-    receivable: namesOf('Accounts Receivable'),
-    payable: namesOf('Accounts Payable'),
-    bank: namesOf('Bank', 'Credit Card'),
+    receivable: namesOf((type) => type === 'Accounts Receivable'),
+    payable: namesOf((type) => type === 'Accounts Payable'),
+    bank: namesOf((type) => type === 'Bank' || type === 'Credit Card'),
+    growsWithCredits: namesOf((type) => !isDebitIncreaseType(type)),
   };
 }
 
