@@ -125,11 +125,13 @@ async function writeDocuments(
   parts: ReadonlyMap<number, readonly EntryPart[]>,
   accounts: DocumentAccounts,
 ) {
-  const numbers = await readTakenNumbers(client, companyId);
+  const numbers = await readTakenNumbers(client, companyId, 'invoices', 'invoice_number');
+  const paymentNumbers = await readTakenNumbers(client, companyId, 'customer_payments', 'payment_number');
   const partsOf = (line: ControlLine) => parts.get(line.transaction_id) ?? [];
   const invoices = plan.invoices.map((line) => {
     const told = groupOf(line.type) === 'invoices' ? toldInvoice(line, partsOf(line), accounts) : null;
-    const number = groupOf(line.type) === 'invoices' ? freeNumber(numbers, line) : chargeNumber(line.id);
+    const wanted = told ? line.number || `QB-${line.transaction_id}` : chargeNumber(line.id);
+    const number = freeNumber(numbers, wanted);
     const receivableId = line.account_id === accounts.receivable ? null : line.account_id;
     return { line, document: { ...documentOf(line, told, number), receivableId } };
   });
@@ -140,7 +142,9 @@ async function writeDocuments(
     return { line, document: documentOf(line, told, number) };
   });
   const billIds = await insertBills(client, companyId, documentsOf(bills));
-  const payments = plan.payments.map((line) => paymentOf(line, partsOf(line), accounts));
+  const payments = plan.payments.map((line) =>
+    paymentOf(line, partsOf(line), accounts, freeNumber(paymentNumbers, `QBP-${line.id}`)),
+  );
   const paymentIds = await insertPayments(client, companyId, payments);
 
   await giveEntries(client, 'invoice', [...ownedBy(invoices, invoiceIds), ...costsOf(invoices, invoiceIds)]);
@@ -193,12 +197,17 @@ function documentOf(line: ControlLine, told: ToldDocument | null, number: string
   };
 }
 
-function paymentOf(line: ControlLine, parts: readonly EntryPart[], accounts: DocumentAccounts): NewPayment {
+function paymentOf(
+  line: ControlLine,
+  parts: readonly EntryPart[],
+  accounts: DocumentAccounts,
+  number: string,
+): NewPayment {
   const isCredit = isCreditType(line.type);
   const deposit = depositOf(line, parts, accounts);
   return {
     customerId: line.party_id,
-    number: `QBP-${line.id}`,
+    number,
     date: line.date,
     cents: -line.cents,
     method: isCredit ? qbCreditPaymentMethod(line.type ?? '') : null,
@@ -235,17 +244,24 @@ async function renameEntries(client: Transaction, invoices: readonly Written[]):
   );
 }
 
-async function readTakenNumbers(client: Transaction, companyId: number): Promise<Set<string>> {
-  const { rows } = await client.query<{ invoice_number: string }>(
-    'SELECT invoice_number FROM invoices WHERE company_id = $1',
+async function readTakenNumbers(
+  client: Transaction,
+  companyId: number,
+  table: 'invoices' | 'customer_payments',
+  column: 'invoice_number' | 'payment_number',
+): Promise<Set<string>> {
+  const { rows } = await client.query<{ number: string }>(
+    `SELECT ${column} AS number FROM ${table} WHERE company_id = $1`,
     [companyId],
   );
-  return new Set(rows.map((row) => row.invoice_number));
+  return new Set(rows.map((row) => row.number));
 }
 
-/** The other product lets numbers repeat: the second 1001 becomes "1001 (2)". */
-function freeNumber(taken: Set<string>, line: ControlLine): string {
-  const wanted = line.number || `QB-${line.transaction_id}`;
+/**
+ * The other product lets numbers repeat: the second 1001 becomes "1001 (2)". Numbers that name a line may be taken too, where the
+ * books have moved since and their lines have other ids.
+ */
+function freeNumber(taken: Set<string>, wanted: string): string {
   let number = wanted;
   for (let count = 2; taken.has(number); count++) number = `${wanted} (${count})`;
   taken.add(number);
