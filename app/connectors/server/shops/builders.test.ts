@@ -120,6 +120,22 @@ test('a Square order is debited tender by tender', () => {
     [null, 1234, { amount: '99' }, { amount: 'x' }, { amount: 500, currency: 'JPY' }].map(square.money),
     [0, 1234, 99, 0, 50_000],
   );
+  // Fees are a cost, and what came back from an earlier payout needs nobody's eye.
+  const entries = ['PROCESSING_FEE', 'RETURNED_PAYOUT', 'OPEN_DISPUTE', 'PAYOUT'].map((type) => ({
+    type,
+    gross_amount_money: usd(-300),
+    net_amount_money: usd(-300),
+  }));
+  assert.deepEqual(
+    square
+      .normalizePayout({ id: 'p', entries })!
+      .items.map((item) => [item.grossCents, item.feeCents, item.description]),
+    [
+      [0, 300, ''],
+      [-300, 0, ''],
+      [-300, 0, 'open dispute'],
+    ],
+  );
   const lines = [
     { name: 'Latte', variation_name: 'Large', quantity: '2' },
     { name: 'Tea', variation_name: 'regular', uid: 't', quantity: '1' },

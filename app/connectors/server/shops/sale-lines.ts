@@ -5,7 +5,14 @@ import { readId } from '../../../frame/server/routes.ts';
 import { formatTaxRate } from '../../../tax/common/tax-codes.ts';
 import type { AccountMapping } from '../mapping/mapping-module.ts';
 import { mappingIncomplete } from '../mapping/mapping-store.ts';
-import { type ConnectorLine, type Fields, type Refused, refuse } from '../runtime/connector.ts';
+import {
+  type ConnectorEntry,
+  type ConnectorLine,
+  type Fields,
+  type Payout,
+  type Refused,
+  refuse,
+} from '../runtime/connector.ts';
 
 /** Whole cents of a decimal number or text; 0 for anything else. */
 export const centsOf = (value: unknown): number =>
@@ -52,3 +59,20 @@ export function taxLines(accountId: number, cents: number, parts: readonly TaxPa
 /** The same parts for a smaller amount of the same sale, such as a refund that doesn't say what it is for. */
 export const shareOfTaxes = (parts: readonly TaxPart[], share: (cents: number) => number): TaxPart[] =>
   parts.map((part) => ({ ...part, cents: share(part.cents) }));
+
+/** A payout that failed had left the clearing account, and came back: both are in the bank's statement. */
+export function payoutEntries(
+  named: Pick<ConnectorEntry, 'external_id' | 'date' | 'reference' | 'memo'>,
+  payout: Payout,
+  isBack: boolean,
+): ConnectorEntry[] {
+  const common = { ...named, transaction_type: 'Deposit' };
+  const sent: ConnectorEntry = { ...common, external_type: 'payout', lines: [], payout };
+  if (!isBack) return [sent];
+  const { bankAccountId, clearingAccountId, netCents } = payout;
+  const lines = [
+    { account_id: clearingAccountId, cents: netCents },
+    { account_id: bankAccountId, cents: -netCents },
+  ];
+  return [sent, { ...common, external_type: 'payout_failure', memo: `${named.memo} came back`, lines }];
+}

@@ -12,7 +12,7 @@ import {
   type PayoutItem,
   refuse,
 } from '../runtime/connector.ts';
-import { accountOf, centsOf, foreignCurrency, listOf, sumOf, taxLines, unmapped } from './sale-lines.ts';
+import { accountOf, centsOf, foreignCurrency, listOf, payoutEntries, sumOf, taxLines, unmapped } from './sale-lines.ts';
 import { shopifyMapping } from './shopify-mapping.ts';
 import { findPayouts } from './shopify-payouts.ts';
 
@@ -171,28 +171,17 @@ export function buildPayoutEntry(payout: Fields, mapping: AccountMapping, option
   const netCents = centsOf(payout.amount);
   if (sumOf<PayoutItem>(items, (item) => item.grossCents - item.feeCents) !== netCents)
     return refuse('unbalanced', `The parts of ${name} do not add up to what was paid out.`);
-  return {
-    ok: true,
-    entries: [
-      {
-        external_type: 'payout',
-        external_id: String(payout.id),
-        date: readText(payout.date),
-        memo: name,
-        reference: String(payout.id),
-        transaction_type: 'Deposit',
-        lines: [],
-        payout: {
-          label: 'Shopify',
-          bankAccountId: accountOf(mapping, 'deposit_account_id')!,
-          clearingAccountId: accountOf(mapping, 'clearing_account_id')!,
-          feeAccountId: accountOf(mapping, 'fee_expense_account_id')!,
-          netCents,
-          items,
-        },
-      },
-    ],
+  const id = String(payout.id);
+  const named = { external_id: id, date: readText(payout.date), reference: id, memo: name };
+  const sent = {
+    label: 'Shopify',
+    bankAccountId: accountOf(mapping, 'deposit_account_id')!,
+    clearingAccountId: accountOf(mapping, 'clearing_account_id')!,
+    feeAccountId: accountOf(mapping, 'fee_expense_account_id')!,
+    netCents,
+    items,
   };
+  return { ok: true, entries: payoutEntries(named, sent, false) };
 }
 
 function readItem({ type, amount, fee, source_order_id }: Fields): PayoutItem {

@@ -27,6 +27,7 @@ import {
   accountOf,
   foreignCurrency,
   listOf,
+  payoutEntries,
   shareOfTaxes,
   sumOf,
   type TaxPart,
@@ -326,7 +327,7 @@ export interface SquarePayout {
 export function normalizePayout(payout: Fields): SquarePayout | null {
   const id = readText(payout.id);
   if (!id) return null;
-  const entries = listOf(payout.entries);
+  const entries = listOf(payout.entries).filter(({ type }) => type !== 'PAYOUT');
   return {
     id,
     status: String(payout.status ?? '').toUpperCase(),
@@ -345,10 +346,12 @@ function readItem(entry: Fields): PayoutItem {
   const item = { names: payment_id ? [payment_id] : [], grossCents: gross, feeCents: gross - net };
   if (type === 'CHARGE') return { ...item, kind: 'sale', description: '' };
   if (type === 'REFUND') return { ...item, kind: 'refund', refundId: refund_id ?? undefined, description: '' };
-  // Square's own bills are costs. All else has no sale here.
-  if (/FEE|SUBSCRIPTION|PAYROLL/.test(type) && !/RETURNED|RELEASED/.test(type))
-    return { kind: 'other', names: [], grossCents: 0, feeCents: -net, description: '' };
-  return { ...item, names: [], kind: 'other', description: type.toLowerCase().replaceAll('_', ' ') };
+  const other = { ...item, names: [], kind: 'other' as const };
+  // What Square keeps for itself, or gives back of that, is a cost.
+  if (/FEE|FREE_PROCESSING/.test(type) && !type.startsWith('APP_FEE'))
+    return { ...other, grossCents: 0, feeCents: -net, description: '' };
+  // What came back from an earlier payout is on the clearing account again. All else has no sale here.
+  return { ...other, description: type === 'RETURNED_PAYOUT' ? '' : type.toLowerCase().replaceAll('_', ' ') };
 }
 
 /** 'CHARGE' has its ids in `type_charge_details`, and so on. */
@@ -369,35 +372,27 @@ function neededBy(entry: Fields): NeededRecord[] {
 
 export function buildPayoutEntry(payout: SquarePayout, mapping: AccountMapping, options: BuildOptions): BuildResult {
   const { id, status, net, items } = payout;
-  if (status === 'FAILED')
-    return refuse(
-      'payout_failed',
-      `Square could not pay out ${id} to your bank. If it is in your books from before, void its entry: the money comes with a later payout.`,
-    );
-  if (status !== 'PAID') return nothingToPost;
+  if (status !== 'PAID' && status !== 'FAILED') return nothingToPost;
   const name = `Square payout ${id}`;
   const foreign = foreignCurrency(name, payout.currency, options.base_currency);
   if (foreign) return foreign;
   if (sumOf<PayoutItem>(items, (item) => item.grossCents - item.feeCents) !== net)
     return refuseForNow('unbalanced', `The parts of ${name} do not add up to what was paid out.`);
-  const entry: ConnectorEntry = {
-    external_type: 'payout',
-    external_id: id,
-    date: payout.date,
-    memo: name,
-    reference: id,
-    transaction_type: 'Deposit',
-    lines: [],
-    payout: {
-      label: 'Square',
-      bankAccountId: accountOf(mapping, 'deposit_account_id')!,
-      clearingAccountId: accountOf(mapping, 'clearing_account_id')!,
-      feeAccountId: accountOf(mapping, 'fee_expense_account_id')!,
-      netCents: net,
-      items,
-    },
+  return {
+    ok: true,
+    entries: payoutEntries(
+      { external_id: id, date: payout.date, reference: id, memo: name },
+      {
+        label: 'Square',
+        bankAccountId: accountOf(mapping, 'deposit_account_id')!,
+        clearingAccountId: accountOf(mapping, 'clearing_account_id')!,
+        feeAccountId: accountOf(mapping, 'fee_expense_account_id')!,
+        netCents: net,
+        items,
+      },
+      status === 'FAILED',
+    ),
   };
-  return { ok: true, entries: [entry] };
 }
 
 const order = { type: 'order', normalize: normalizeOrder, build: buildOrderEntry };

@@ -21,7 +21,7 @@ import {
   refuseForNow,
   type SaleLine,
 } from '../runtime/connector.ts';
-import { accountOf, foreignCurrency, listOf, sumOf, taxLines, unmapped } from './sale-lines.ts';
+import { accountOf, foreignCurrency, listOf, payoutEntries, sumOf, taxLines, unmapped } from './sale-lines.ts';
 import { stripeMapping } from './stripe-mapping.ts';
 
 const currencyOf = (value: unknown) => String(value || 'USD').toUpperCase();
@@ -268,7 +268,7 @@ function neededBy({ type: given, source: value }: Fields): NeededRecord[] {
   return [];
 }
 
-/** One that failed had left, and came back: both are in the bank's statement. One that was canceled leaves its fees alone. */
+/** One that was canceled has never left, and only its fees are booked with it. */
 export function buildPayoutEntry(payout: StripePayout, mapping: AccountMapping, options: BuildOptions): BuildResult {
   const { id, status, net, items, automatic } = payout;
   if (!['paid', 'failed', 'canceled'].includes(status) || !payout.isReady) return nothingToPost;
@@ -280,31 +280,16 @@ export function buildPayoutEntry(payout: StripePayout, mapping: AccountMapping, 
   const clearingAccountId = accountOf(mapping, 'clearing_account_id')!;
   const bankAccountId = status === 'canceled' ? clearingAccountId : accountOf(mapping, 'deposit_account_id')!;
   const feeAccountId = accountOf(mapping, 'fee_expense_account_id')!;
-  const common = { external_id: id, date: payout.date, reference: id, transaction_type: 'Deposit' };
-  const sent: ConnectorEntry = {
-    ...common,
-    external_type: 'payout',
-    memo: `Stripe payout ${id}`,
-    lines: [],
-    payout: {
-      label: 'Stripe',
-      bankAccountId,
-      clearingAccountId,
-      feeAccountId,
-      netCents: net,
-      items: automatic ? items : null,
-    },
+  const sent = {
+    label: 'Stripe',
+    bankAccountId,
+    clearingAccountId,
+    feeAccountId,
+    netCents: net,
+    items: automatic ? items : null,
   };
-  const back: ConnectorEntry = {
-    ...common,
-    external_type: 'payout_failure',
-    memo: `Stripe payout ${id} came back`,
-    lines: [
-      { account_id: clearingAccountId, cents: net },
-      { account_id: bankAccountId, cents: -net },
-    ],
-  };
-  return { ok: true, entries: status === 'failed' ? [sent, back] : [sent] };
+  const named = { external_id: id, date: payout.date, reference: id, memo: `Stripe payout ${id}` };
+  return { ok: true, entries: payoutEntries(named, sent, status === 'failed') };
 }
 
 const charge = { type: 'charge', normalize: normalizeCharge, build: buildChargeEntry };

@@ -3,6 +3,8 @@ import { test } from 'node:test';
 import { startIntegrationRelay } from '../../../../tools/testing/integration-relay.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { ShopRecords } from '../../../../tools/testing/shop-records.ts';
+import { query } from '../../../frame/server/database.ts';
+import { emptyingJob } from '../runtime/events.ts';
 
 const server = await startTestServer();
 const owner = await server.register();
@@ -40,4 +42,15 @@ test('each way to pay gets an account, and what waited for one is recorded then'
   assert.match(issue.error_message, /^Order #\d+ was paid by Cash on delivery, and no account is chosen for that/);
   await save({ 'method_accounts.cod': idOf('Cash') });
   assert.deepEqual(await sync(), { posted: 1, skipped: 0, failed: 0 });
+
+  // A month later nothing is left of the buyer but how they paid.
+  await query("UPDATE integration_events SET processed_at = now() - interval '32 days'");
+  await emptyingJob.run();
+  const { rows } = await query('SELECT DISTINCT payload FROM integration_events ORDER BY payload');
+  const left = { order: { payment_method: 'cod', payment_method_title: 'Cash on delivery' } };
+  assert.deepEqual(
+    rows.map((row) => row.payload),
+    [left, null],
+  );
+  assert.equal((await books.get(path)).body.fields.length, fields.length);
 });
