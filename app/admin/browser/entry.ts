@@ -1,10 +1,10 @@
 // What the administration of users and companies offers to the page.
 import { hasDesktopOperation } from '../../frame/browser/desktop-bridge.ts';
 import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
-import { remoteClient } from '../../frame/browser/requests/remote-client.ts';
+import { isAtHome } from '../../frame/browser/requests/remote-client.ts';
 
 /** In a client's books the routes of companies are still those of the own installation, which may have the same ids. */
-const isOffered = () => !remoteClient.isOn;
+const isOffered = isAtHome;
 
 export const entry: AreaEntry = {
   modals: [

@@ -7,6 +7,7 @@ import { notFound, Refusal } from '../../frame/server/refusal.ts';
 import { keepRequestKey, type RequestKey, requestKeyLock } from '../../frame/server/request-keys.ts';
 import { requireOwn } from '../../frame/server/rows.ts';
 import type { CompanyDetails } from '../common/company-details.ts';
+import { refuseClientOnlyStaff } from './users.ts';
 
 /** Whether the company wants the default accounts is its creator's choice. */
 type BooksOpener = (client: Runner, companyId: number, withDefaultChart: boolean) => Promise<unknown>;
@@ -34,6 +35,7 @@ export async function createCompany(
   createdBy: number,
   fiscalYearEnd?: string,
 ): Promise<CompanyRow> {
+  await refuseClientOnlyStaff(client, createdBy);
   const { rows } = await client.query<CompanyRow>(
     'INSERT INTO companies (name, created_by, fiscal_year_end) VALUES ($1, $2, $3) RETURNING *',
     [name, createdBy, fiscalYearEnd ?? null],

@@ -5,7 +5,7 @@ import { query, type Runner, type Transaction, transaction } from '../../frame/s
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
 import { hashPassword } from './passwords.ts';
-import { createUser } from './users.ts';
+import { createUser, refuseClientOnlyStaff } from './users.ts';
 
 /** With those who have no role: they work in all of the books. */
 export async function listMembers(companyId: number): Promise<unknown[]> {
@@ -164,6 +164,7 @@ async function addMember(
   roleId: unknown,
   actor: Actor,
 ): Promise<void> {
+  await refuseClientOnlyStaff(client, user.id);
   const role = await findRole(client, roleId);
   const { rowCount } = await client.query(
     `INSERT INTO company_users (company_id, user_id, role_id, added_by) VALUES ($1, $2, $3, $4)

@@ -100,4 +100,16 @@ export const schema: SchemaSection[] = [
       connection_profiles: 'not transferable',
     },
   },
+  {
+    // People who work only in the books of clients on other computers, and in none that are kept here.
+    name: 'Staff for clients elsewhere',
+    run: `
+      ALTER TABLE users ADD COLUMN IF NOT EXISTS client_only_staff BOOLEAN NOT NULL DEFAULT false;
+      ALTER TABLE users ADD COLUMN IF NOT EXISTS all_client_access BOOLEAN NOT NULL DEFAULT false;
+      -- Its administrators manage them, and "all clients" means those that were paired for it.
+      ALTER TABLE users ADD COLUMN IF NOT EXISTS
+        staff_of_company_id INTEGER REFERENCES companies (id) ON DELETE SET NULL;
+      CREATE INDEX IF NOT EXISTS users_staff_of_company ON users (staff_of_company_id)
+        WHERE staff_of_company_id IS NOT NULL;`,
+  },
 ];

@@ -32,6 +32,12 @@ export async function createUser(
   return rows[0];
 }
 
+/** People who work only for clients on other computers open no books that are kept here. */
+export async function refuseClientOnlyStaff(client: Runner, userId: number): Promise<void> {
+  const { rowCount } = await client.query('SELECT FROM users WHERE id = $1 AND client_only_staff', [userId]);
+  if (rowCount > 0) throw forbidden('This user works only in the books of connected clients.');
+}
+
 /** The first user of an installation becomes its primary administrator. */
 export async function registerUser(username: string, email: string, password: string): Promise<NewUser> {
   const passwordHash = await hashPassword(password);

@@ -1,6 +1,6 @@
 // What backups, restores and moving companies offer to the page.
 import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
-import { remoteClient } from '../../frame/browser/requests/remote-client.ts';
+import { isAtHome } from '../../frame/browser/requests/remote-client.ts';
 
 export const entry: AreaEntry = {
   views: [
@@ -11,6 +11,7 @@ export const entry: AreaEntry = {
       icon: 'lock',
       group: 'Company',
       adminOnly: true,
+      isOffered: isAtHome,
       load: () => import('./system-admin.ts'),
     },
   ],
@@ -58,7 +59,7 @@ export const entry: AreaEntry = {
       section: 'database',
       title: 'This company as a file',
       // In a client's books its routes are still those of the own installation.
-      isOffered: () => !remoteClient.isOn,
+      isOffered: isAtHome,
       show: async (container) => (await import('./company-files.ts')).showCompanyFiles(container),
     },
     {

@@ -1,5 +1,6 @@
 // What consolidated books offer to the page.
 import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
+import { isAtHome } from '../../frame/browser/requests/remote-client.ts';
 import { companyIsKnown } from '../../frame/browser/state.ts';
 
 const consolidation = () => import('./consolidation.ts');
@@ -13,6 +14,8 @@ export const entry: AreaEntry = {
       title: 'Consolidation',
       icon: 'link',
       group: 'Accounting',
+      // The group's other companies are closed to an accountant from another installation.
+      isOffered: isAtHome,
       load: consolidation,
     },
     {

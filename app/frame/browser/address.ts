@@ -1,4 +1,5 @@
 // The page's address names the view on screen and the place in it, so that F5, Back and links lead there again.
+import { booksKey, remoteClient } from './requests/remote-client.ts';
 import { state } from './state.ts';
 
 /**
@@ -9,6 +10,8 @@ export type Place = Record<string, string>;
 
 /** Where a link to a view leads. Another window that opens by it works in the same company. */
 export function viewAddress(view: string, place: Place = {}): string {
+  // Another window begins in the own books, where the same id is another record.
+  if (remoteClient.isOn) return `?${queryOf(view, {})}`;
   return `?${queryOf(view, state.companyId === null ? place : { ...place, company: String(state.companyId) })}`;
 }
 
@@ -50,12 +53,12 @@ export function goTo(view: string, place: Place = {}, isStep = true): void {
   shownAddress = `?${queryOf(view, place)}`;
   if (shownAddress === location.search && history.state) return;
   // Places mean nothing in the books of another company.
-  history[isStep ? 'pushState' : 'replaceState']({ companyId: state.companyId }, '', shownAddress);
+  history[isStep ? 'pushState' : 'replaceState']({ books: booksKey() }, '', shownAddress);
 }
 
 /** After a step back that is not followed: the address names what is still on screen. */
 export function stayInPlace(): void {
-  history.pushState({ companyId: state.companyId }, '', shownAddress);
+  history.pushState({ books: booksKey() }, '', shownAddress);
 }
 
 /** The next view that is shown begins the address anew. */

@@ -98,7 +98,9 @@ export function showFailure(error: unknown, prefix = '', noAnswer?: string): HTM
 
 /** A refusal is an error too, but one that the user can do something about. */
 function isFault(error: unknown, isUnreachable: boolean): boolean {
-  if (error instanceof RequestError) return error.status >= 500;
+  if (error instanceof UnansweredError) return false;
+  // What has a name is known already, such as a client's computer that is off.
+  if (error instanceof RequestError) return error.status >= 500 && error.body?.errorType !== 'disconnected';
   return !isUnreachable && [TypeError, ReferenceError, RangeError, SyntaxError].some((kind) => error instanceof kind);
 }
 

@@ -1,6 +1,7 @@
 // Pages that the browser prints in a window of their own.
 import { addressOf } from './downloads.ts';
 import { showNotice } from './notice.ts';
+import { remoteClient } from './requests/remote-client.ts';
 
 /**
  * Opens the window that will be printed. Browsers allow that only at once after a click, so it comes before anything that
@@ -50,10 +51,14 @@ export async function printToTheEnd(paper: Window, page: string): Promise<void> 
 
 const closedCheckMs = 300;
 
+/** A page from a client's installation would run its scripts as this page's own. */
+const withoutScripts = `<!doctype html><head><meta http-equiv="Content-Security-Policy" content="script-src 'none'">`;
+
 async function writePage(paper: Window, page: string | Promise<string>): Promise<void> {
   try {
     const content = await page;
     paper.document.open();
+    if (remoteClient.isOn) paper.document.write(withoutScripts);
     paper.document.write(content);
     paper.document.close();
   } catch (error) {

@@ -34,5 +34,28 @@ export const assistantTools = placeFor<{ inHeader: Content; inForm: Content }>()
 /** Greets whoever begins with the program. True when it did: then nobody is asked anything else at this start. */
 export const greet = placeFor<() => Promise<boolean>>();
 
+/** A client whose books stay on another computer. */
+export interface ConnectedClient {
+  /** Of the connection. */
+  id: number;
+  /** The client's company there. */
+  company_id: number;
+  company_name: string;
+  client_tailscale_ip: string | null;
+  relay_connection_id: string | null;
+  access_level: string;
+  is_active: boolean;
+  connected_at: string | null;
+}
+
+/** The books of clients elsewhere. */
+export const clientBooks = placeFor<{
+  /** Those that the user may open, and whether these are all that they may open. */
+  read(): Promise<{ clients: ConnectedClient[]; clientOnlyStaff: boolean }>;
+  open(client: ConnectedClient): Promise<unknown>;
+  /** Back home at once, and why. */
+  leave(reason?: string): unknown;
+}>();
+
 /** What people call the type of a fund, where companies are the funds of governments. */
 export const fundTypeLabel = placeFor<(type: string) => string>();

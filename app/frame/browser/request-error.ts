@@ -2,7 +2,7 @@
 export class RequestError extends Error {
   readonly status: number;
   readonly body: any;
-  /** The page has gone back to the sign-in screen over this refusal, and has said why. */
+  /** The page has gone back to the sign-in screen over this refusal, or out of a client's books, and has said why. */
   endedSession = false;
 
   constructor(status: number, message: string, body: unknown) {

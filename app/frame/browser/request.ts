@@ -1,6 +1,6 @@
 // Every request of the page. Screens use `request`; it is also the only module that replaces `window.fetch`.
 import { RequestError } from './request-error.ts';
-import { isForClient, proxiedBody } from './requests/remote-client.ts';
+import { isForClient, proxiedBody, remoteClient } from './requests/remote-client.ts';
 import { openBooks, state } from './state.ts';
 import { readStored } from './storage.ts';
 
@@ -11,7 +11,7 @@ export class UnansweredError extends TypeError {
   /** The server recognises the request when it comes again. */
   readonly isRepeatable: boolean;
 
-  constructor(cause: TypeError, isRepeatable: boolean) {
+  constructor(cause: Error, isRepeatable: boolean) {
     super(cause.message, { cause });
     this.isRepeatable = isRepeatable;
   }
@@ -31,7 +31,9 @@ export function newRequestKey(): string {
  */
 export async function request<Answer = any>(method: string, path: string, body?: unknown): Promise<Answer> {
   const text = await receive(method, path, body).catch((error) => {
-    if (method.toUpperCase() === 'GET' || !(error instanceof TypeError)) throw error;
+    // A client's installation may have done what it was asked before its answer was lost.
+    const isLost = error instanceof TypeError || (error instanceof RequestError && error.body?.unanswered === true);
+    if (method.toUpperCase() === 'GET' || !isLost) throw error;
     throw new UnansweredError(error, (body as { request_key?: string } | undefined)?.request_key !== undefined);
   });
   return (text === '' ? null : JSON.parse(text)) as Answer;
@@ -42,7 +44,9 @@ export async function requestFile(method: string, path: string, body?: unknown, 
   const answer = await send(method, path, body);
   const content = await answer.blob();
   assertStillWanted(method, answer);
-  return new File([content], fileNameOf(answer) ?? name, { type: content.type });
+  // A page from a client's installation would be one of this page's own once it is opened.
+  const type = remoteClient.isOn && /html|xml/.test(content.type) ? 'text/plain' : content.type;
+  return new File([content], fileNameOf(answer) ?? name, { type });
 }
 
 /** The text of an answer while it arrives, for one that may be larger than what fits into memory. */
@@ -76,7 +80,8 @@ export function getApiHeaders(includeContentType = true): Record<string, string>
   if (includeContentType) headers['Content-Type'] = 'application/json';
   const token = readStored('token');
   if (token) headers.Authorization = `Bearer ${token}`;
-  const companyId = state.companyId ?? state.company?.id;
+  // What stays at home in a client's books is asked of the own company.
+  const companyId = remoteClient.isOn ? remoteClient.ownCompany?.id : (state.companyId ?? state.company?.id);
   if (companyId) headers['X-Company-ID'] = String(companyId);
   return headers;
 }
@@ -86,6 +91,8 @@ export interface SentRequest {
   method: string;
   path: string;
   authorization: string | null;
+  /** It went to a client's installation. */
+  isForClient: boolean;
 }
 
 interface AnswerRules {
@@ -151,7 +158,8 @@ async function pageFetch(input: RequestInfo | URL, options: RequestInit = {}): P
   try {
     const asking = guarded(input, options);
     if (asking) await asking;
-    const answer = await (isForClient(input)
+    const isRemote = isForClient(input);
+    const answer = await (isRemote
       ? browserFetch('/api/accountant-access/proxy', {
           method: 'POST',
           headers: getApiHeaders(),
@@ -159,7 +167,7 @@ async function pageFetch(input: RequestInfo | URL, options: RequestInit = {}): P
         })
       : browserFetch(input, options));
     const sent = describe(input, options);
-    if (sent) await rules?.judgeAnswer(sent, answer);
+    if (sent) await rules?.judgeAnswer({ ...sent, isForClient: isRemote }, answer);
     return answer;
   } finally {
     underWay -= 1;
@@ -167,7 +175,7 @@ async function pageFetch(input: RequestInfo | URL, options: RequestInit = {}): P
 }
 
 /** Null for what is not this server's API. */
-function describe(input: RequestInfo | URL, options: RequestInit): SentRequest | null {
+function describe(input: RequestInfo | URL, options: RequestInit): Omit<SentRequest, 'isForClient'> | null {
   const original = input instanceof Request ? input : null;
   const address = new URL(original?.url ?? String(input), location.href);
   if (address.origin !== location.origin || !address.pathname.startsWith('/api/')) return null;
@@ -201,7 +209,8 @@ async function send(method: string, path: string, body: unknown): Promise<Respon
   if (answer.ok) return answer;
   const refusal = await refusalOf(answer);
   assertStillWanted(method, answer);
-  refusal.endedSession = headers.Authorization !== undefined && readStored('token') === null;
+  refusal.endedSession =
+    refusal.body?.accessEnded === true || (headers.Authorization !== undefined && readStored('token') === null);
   throw refusal;
 }
 

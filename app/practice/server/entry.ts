@@ -2,7 +2,10 @@ import type { Area } from '../../frame/server/area.ts';
 import { clientRoutes } from './remote/clients/client-routes.ts';
 import { pairingRoutes } from './remote/clients/pairing-routes.ts';
 import { proxyRoute } from './remote/clients/proxy.ts';
+import { staffRoutes } from './remote/clients/staff.ts';
 import { grantRoutes } from './remote/grants/grant-routes.ts';
+import { networkRoutes } from './remote/grants/network-routes.ts';
+import { remoteDataRoutes } from './remote/grants/remote-data.ts';
 import { runRelayAgent } from './remote/relay/relay-agent.ts';
 import { relayRoutes } from './remote/relay/relay-routes.ts';
 import { remoteCallerRules } from './remote-callers.ts';
@@ -13,7 +16,17 @@ import { workspaceSchema } from './workspace/workspace-schema.ts';
 export const area: Area = {
   name: 'practice',
   schema: [...schema, ...workspaceSchema],
-  routes: [...workspaceRoutes, ...grantRoutes, ...relayRoutes, ...clientRoutes, ...pairingRoutes, proxyRoute],
+  routes: [
+    ...workspaceRoutes,
+    ...grantRoutes,
+    ...relayRoutes,
+    ...clientRoutes,
+    ...pairingRoutes,
+    proxyRoute,
+    ...staffRoutes,
+    ...networkRoutes,
+    ...remoteDataRoutes,
+  ],
   callers: remoteCallerRules,
   accompany: runRelayAgent,
 };

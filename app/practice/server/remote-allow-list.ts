@@ -17,8 +17,9 @@ const books = [
   ...api('accrual-schedules fixed-assets loans scheduled-tasks'),
   // Sales.
   ...api(
-    'customers customer-payments customer-refunds customer-statements invoices invoice-items invoice-payments invoice-templates',
+    'customers customer-credits customer-payments customer-refunds customer-statements invoices invoice-items invoice-payments invoice-templates',
   ),
+  ...api('acceptance-settings print-routing-settings rollback-import'),
   ...api('invoice-template-fields invoice-branding estimates sales-receipts payment-terms payment-schedule'),
   ...api('payment-plans payments refunds email-templates revenue-recognition subscription-plans subscriptions'),
   ...api('projects time-entries billing-rates mileage'),
@@ -39,12 +40,10 @@ const books = [
   ...api('consolidation consolidation-groups consolidation-runs cfo boardroom tax tax-codes 1099 wizard/tax-mapping'),
 ];
 
-/** The accountant's tools beside the books; the practice's own staff is managed at the practice. */
+/** The accountant's reviews of the books. Notes, tasks and hours are the practice's own, and stay there. */
 const accountantTools = api(
-  `accountant/audit-trail accountant/bank-rec-review accountant/dashboard accountant/fixed-assets
-  accountant/je-review accountant/je-review-queue accountant/messages accountant/notes accountant/statement-review
-  accountant/tasks accountant/tax-planning accountant/templates accountant/time-entries accountant/trial-balance
-  accountant/working-paper-folders accountant/working-papers`,
+  `accountant/audit-trail accountant/bank-rec-review accountant/fixed-assets accountant/je-review
+  accountant/je-review-queue accountant/statement-review accountant/tax-planning accountant/trial-balance`,
 );
 
 const editions = api(

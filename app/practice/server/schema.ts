@@ -93,16 +93,8 @@ export const schema: SchemaSection[] = [
     tables: { relay_config: { kind: 'not transferable', encrypted: ['pairing_secret', 'credential_secret'] } },
   },
   {
-    // People who work only in the books of clients elsewhere, and in none that are kept here.
-    name: 'Staff for clients elsewhere',
+    name: 'Clients of staff members',
     run: `
-      ALTER TABLE users ADD COLUMN IF NOT EXISTS client_only_staff BOOLEAN NOT NULL DEFAULT false;
-      ALTER TABLE users ADD COLUMN IF NOT EXISTS all_client_access BOOLEAN NOT NULL DEFAULT false;
-      -- Its administrators manage them, and "all clients" means those that were paired for it.
-      ALTER TABLE users ADD COLUMN IF NOT EXISTS
-        staff_of_company_id INTEGER REFERENCES companies (id) ON DELETE SET NULL;
-      CREATE INDEX IF NOT EXISTS users_staff_of_company ON users (staff_of_company_id)
-        WHERE staff_of_company_id IS NOT NULL;
       CREATE TABLE IF NOT EXISTS accountant_client_assignments (
         user_id INTEGER NOT NULL REFERENCES users (id) ON DELETE CASCADE,
         connection_id INTEGER NOT NULL REFERENCES accountant_connections (id) ON DELETE CASCADE,

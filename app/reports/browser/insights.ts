@@ -5,7 +5,7 @@ import { findView } from '../../frame/browser/entries.ts';
 import { type IconName, icon } from '../../frame/browser/icons.ts';
 import { latest } from '../../frame/browser/latest.ts';
 import { request } from '../../frame/browser/request.ts';
-import { state } from '../../frame/browser/state.ts';
+import { booksKey } from '../../frame/browser/requests/remote-client.ts';
 import { storage } from '../../frame/browser/storage.ts';
 import { showContent } from '../../frame/browser/view.ts';
 import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
@@ -26,8 +26,8 @@ onJournalChanged(() => {
   isOutdated = true;
 });
 
-export const getInsightsDismissedKey = (): string => `ai_insights_dismissed_${state.companyId ?? 'default'}`;
-export const getInsightsCacheKey = (): string => `ai_insights_cache_${state.companyId ?? 'default'}`;
+export const getInsightsDismissedKey = (): string => `ai_insights_dismissed_${booksKey('default')}`;
+export const getInsightsCacheKey = (): string => `ai_insights_cache_${booksKey('default')}`;
 
 export function getDismissedInsights(): Record<string, number> {
   const stored = storage.get(getInsightsDismissedKey(), {});

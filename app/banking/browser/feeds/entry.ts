@@ -1,5 +1,6 @@
 // What links to banks offer to the page.
 import { type AreaEntry, offer } from '../../../frame/browser/entries.ts';
+import { isAtHome } from '../../../frame/browser/requests/remote-client.ts';
 
 const view = () => import('./bank-feeds.ts');
 const feeds = () => import('./feeds.ts');
@@ -13,6 +14,8 @@ export const entry: AreaEntry = {
       title: 'Bank Feeds',
       icon: 'link',
       group: 'Banking',
+      // Links to banks are for the people of the installation that has them.
+      isOffered: isAtHome,
       load: view,
     },
   ],

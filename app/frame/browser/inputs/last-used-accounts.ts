@@ -1,7 +1,7 @@
 // Each form offers the account that was chosen the last time it was saved. Every company keeps its own memory. Pickers with
 // `remembers` need no more than that: their modal offers the account when it opens, and remembers it when it has saved.
 import { accountList } from '../lists.ts';
-import { state } from '../state.ts';
+import { booksKey } from '../requests/remote-client.ts';
 import { readStored, writeStored } from '../storage.ts';
 import { optionsOf } from './select-options.ts';
 
@@ -50,5 +50,5 @@ function chooseOnlyAccount(select: HTMLSelectElement): void {
 const remembering = (modal: Element) => [...modal.querySelectorAll<HTMLSelectElement>('select[data-remembers]')];
 
 function storageKey(formKey: string): string {
-  return `lastAcct_${formKey}_${state.companyId ?? 'na'}`;
+  return `lastAcct_${formKey}_${booksKey()}`;
 }

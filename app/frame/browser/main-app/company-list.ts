@@ -2,7 +2,8 @@
 
 import { draw, html, nothing, type TemplateResult } from '../draw.ts';
 import { formatDateDisplay } from '../local-dates.ts';
-import { fundTypeLabel } from '../places.ts';
+import { type ConnectedClient, clientBooks, fundTypeLabel } from '../places.ts';
+import { remoteClient } from '../requests/remote-client.ts';
 import { state } from '../state.ts';
 import { selectCompany } from './company-switch.ts';
 import { deactivatedRows, type KnownCompany, reactivateCompany } from './deactivated-companies.ts';
@@ -21,6 +22,7 @@ export interface CompanyEntry {
 const searchableFrom = 10;
 
 let companies: readonly CompanyEntry[] = [];
+let clients: readonly ConnectedClient[] = [];
 
 export function companyListTemplate(): TemplateResult {
   return html`<section id="companyListSection" class="stack" aria-label="Your companies" @keydown=${handleKey}>
@@ -52,9 +54,14 @@ export function tellFailure(tryAgain: () => unknown): void {
 }
 
 /** The company of the last time gets the focus, so that Enter opens it. Without any, deactivated ones can come back. */
-export function showCompanies(entries: readonly CompanyEntry[], deactivated: readonly KnownCompany[] = []): void {
+export function showCompanies(
+  entries: readonly CompanyEntry[],
+  connected: readonly ConnectedClient[] = [],
+  deactivated: readonly KnownCompany[] = [],
+): void {
   companies = entries;
-  search().classList.toggle('hidden', companies.length < searchableFrom);
+  clients = connected;
+  search().classList.toggle('hidden', companies.length + clients.length < searchableFrom);
   drawRows();
   if (deactivated.length > 0)
     draw(list(), [
@@ -80,25 +87,43 @@ function drawRows(): void {
   const found = companies.filter(({ name }) => name.toLowerCase().includes(wanted));
   const own = found.filter((company) => !company.is_demo);
   const demo = found.filter((company) => company.is_demo);
+  const ofClients = clients.filter(({ company_name }) => company_name.toLowerCase().includes(wanted));
   draw(list(), [
     own.map(companyRow),
+    ofClients.length > 0
+      ? html`<h3 class="company-heading">Clients on their own computers</h3>${ofClients.map(clientRow)}`
+      : nothing,
     demo.length > 0 ? html`<h3 class="company-heading">Demo companies</h3>${demo.map(companyRow)}` : nothing,
   ]);
-  if (companies.length === 0)
+  if (companies.length + clients.length === 0)
     draw(
       list(),
       html`<div class="empty-state"><strong>No companies yet</strong><p>Create your first one to start its books.</p></div>`,
     );
-  else if (found.length === 0) tellInList('No company has this name');
+  else if (found.length + ofClients.length === 0) tellInList('No company has this name');
 }
 
 function companyRow({ id, name, is_demo: isDemo, ...company }: CompanyEntry): TemplateResult {
-  const isOpen = id === state.companyId;
+  const isOpen = !remoteClient.isOn && id === state.companyId;
   return html`<button type="button" class=${`company-item${isOpen ? ' selected' : ''}`} data-company-id=${id}
     aria-current=${isOpen ? 'true' : nothing} ?autofocus=${id === companyOfLastTime()} @click=${() => selectCompany(id, name)}>
     <span class="company-name" title=${name}>${isDemo ? html`<span class="badge badge-accent">DEMO</span>` : nothing}
       ${name} ${fundBadge(company)}</span>
     <span class="text-muted text-small">Created: ${formatDateDisplay(company.created_at) || 'N/A'}</span>
+  </button>`;
+}
+
+function clientRow(client: ConnectedClient): TemplateResult {
+  const { id, company_name: name, access_level: level, connected_at: since, client_tailscale_ip: address } = client;
+  const isOpen = remoteClient.isOn && id === remoteClient.connectionId;
+  return html`<button type="button" class=${`company-item${isOpen ? ' selected' : ''}`} data-connection-id=${id}
+    aria-current=${isOpen ? 'true' : nothing} ?autofocus=${companies.length === 0 && client === clients[0]}
+    @click=${() => clientBooks.content?.open(client)}>
+    <span class="company-name" title=${name}><span class="badge badge-accent">CLIENT</span>
+      ${name || 'Unknown Client'} <span class="badge">${level === 'full' ? 'Full Access' : 'Read-Only'}</span></span>
+    <span class="text-muted text-small">Connected: ${formatDateDisplay(since) || 'N/A'} | ${
+      address ? `IP: ${address}` : 'Through the relay'
+    }</span>
   </button>`;
 }
 

@@ -19,6 +19,7 @@ import {
   tellFailure,
 } from './company-list.ts';
 import { selectCompany } from './company-switch.ts';
+import { readClients } from './connected-clients.ts';
 import { findDeactivatedCompanies } from './deactivated-companies.ts';
 import { showMainApp } from './main-app.ts';
 import { updateBadge } from './update-badge.ts';
@@ -111,12 +112,14 @@ export function updateCompanyModalLayout(): void {
 
 export async function loadAvailableCompanies(): Promise<void> {
   try {
-    const reading = request<{ companies: CompanyEntry[] }>('GET', '/api/companies');
+    const reading = Promise.all([request<{ companies: CompanyEntry[] }>('GET', '/api/companies'), readClients()]);
     const answer = await latest(loadAvailableCompanies, reading);
     if (!answer) return;
-    const { companies } = answer;
-    showCompanies(companies, companies.length === 0 ? await findDeactivatedCompanies() : []);
-    if (companies.length === 0) revealCreateCompanyForm();
+    const [{ companies }, { clients, clientOnlyStaff }] = answer;
+    const hasNone = companies.length + clients.length === 0;
+    showCompanies(companies, clients, hasNone && !clientOnlyStaff ? await findDeactivatedCompanies() : []);
+    if (hasNone && !clientOnlyStaff) revealCreateCompanyForm();
+    else if (clientOnlyStaff) document.getElementById('revealCreateCompany')!.classList.add('hidden');
     offerBackups(companies.length === 0);
   } catch (error) {
     tellFailure(() => {

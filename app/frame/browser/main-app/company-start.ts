@@ -12,6 +12,7 @@ import { windowStorage } from '../storage.ts';
 import type { CompanyEntry } from './company-list.ts';
 import { showCompanySelector, showOnboardingCompanyCreation } from './company-selector.ts';
 import { selectCompany, takeCompany } from './company-switch.ts';
+import { readClients } from './connected-clients.ts';
 import {
   deactivatedRows,
   findDeactivatedCompanies,
@@ -31,6 +32,8 @@ void import('../record-list.ts').catch(() => {});
 interface Choice {
   active: CompanyEntry[];
   deactivated: KnownCompany[];
+  /** Clients elsewhere are open to the user, or nothing else ever will be. */
+  hasClients: boolean;
 }
 
 onServiceBack(() => {
@@ -41,7 +44,7 @@ onServiceBack(() => {
 /** After a sign-in: the main application with the choice of a company, or the first company's form. */
 export async function enterMainApp(): Promise<void> {
   const [choice] = await Promise.all([findChoice(), learnHomeScreen()]);
-  if (choice.active.length + choice.deactivated.length === 0) {
+  if (choice.active.length + choice.deactivated.length === 0 && !choice.hasClients) {
     await showOnboardingCompanyCreation();
     return;
   }
@@ -92,7 +95,7 @@ export async function handleNoActiveCompany(): Promise<void> {
     showCompanyName('No Company Selected');
     const choice = await findChoice();
     if (choice.active.length > 0) showNotice('Please select a company to continue', 'info');
-    else if (choice.deactivated.length === 0)
+    else if (choice.deactivated.length === 0 && !choice.hasClients)
       showNotice('Welcome! Please create your first company to get started.', 'info');
     await offer(choice);
   } catch (error) {
@@ -105,7 +108,13 @@ export async function handleNoActiveCompany(): Promise<void> {
 
 async function findChoice(): Promise<Choice> {
   const { companies: active } = await request<{ companies: CompanyEntry[] }>('GET', '/api/companies');
-  return { active, deactivated: active.length > 0 ? [] : await findDeactivatedCompanies() };
+  if (active.length > 0) return { active, deactivated: [], hasClients: false };
+  const { clients, clientOnlyStaff } = await readClients();
+  return {
+    active,
+    deactivated: clientOnlyStaff ? [] : await findDeactivatedCompanies(),
+    hasClients: clients.length > 0 || clientOnlyStaff,
+  };
 }
 
 /** Where there is nothing to choose, the selector has the form for a first company. */

@@ -1,7 +1,8 @@
 // The browser's back and forward buttons lead through the views that were on screen, instead of out of the page.
 import { clearAddress, goTo, leavePlace, placeOfAddress, stayInPlace, viewOfAddress } from '../address.ts';
 import { openDialogs } from '../modal-stack.ts';
-import { onSignedOut, state } from '../state.ts';
+import { booksKey } from '../requests/remote-client.ts';
+import { onSignedOut } from '../state.ts';
 import { currentView, onViewShown, showContent } from '../view.ts';
 
 /** Called once, when the main application is drawn. */
@@ -17,7 +18,7 @@ export function watchHistory(): void {
     // What stands in a dialog belongs to the view behind it.
     if (openDialogs().length > 0) return stayInPlace();
     leavePlace();
-    void showContent(view, undefined, step?.companyId === state.companyId ? placeOfAddress() : undefined);
+    void showContent(view, undefined, step?.books === booksKey() ? placeOfAddress() : undefined);
   });
   onSignedOut(clearAddress);
 }

@@ -1,6 +1,7 @@
 // What the page does by itself when the server refuses: some refusals concern the whole page, not the screen that
 // asked.
 import { sendAutoBugReport, truncateMiddle } from '../health/error-capture.ts';
+import { clientBooks } from '../places.ts';
 import type { SentRequest } from '../request.ts';
 import { askForCompany } from '../state.ts';
 import { endRefusedSession } from './session.ts';
@@ -12,6 +13,8 @@ export const HANDLED_ERROR_TYPES = ['disconnected', 'timeout', 'service_unavaila
 const passwordForms = new Set(['/api/login', '/api/users/change-password']);
 
 interface Refusal {
+  error?: string;
+  accessEnded?: boolean;
   permissionDenied?: boolean;
   code?: string;
   errorType?: string;
@@ -21,10 +24,13 @@ export async function checkAnswer(sent: SentRequest, answer: Response): Promise<
   if (answer.ok || answer.status < 400) return;
   const text = await answer.clone().text();
   const refusal = readRefusal(text);
-  if (refusal.code === 'COMPANY_UNAVAILABLE') (await import('../main-app/company-start.ts')).handleNoActiveCompany();
+  if (refusal.accessEnded) clientBooks.content?.leave(refusal.error);
+  else if (refusal.code === 'COMPANY_UNAVAILABLE')
+    (await import('../main-app/company-start.ts')).handleNoActiveCompany();
   else if (refusal.code === 'NO_COMPANY_SELECTED') askForCompany();
   else if (refusesSession(sent, answer.status, refusal)) endRefusedSession(sent.authorization);
-  else if (answer.status >= 500 && !HANDLED_ERROR_TYPES.includes(refusal.errorType ?? ''))
+  // A report of a fault there would carry the client's figures.
+  else if (answer.status >= 500 && !sent.isForClient && !HANDLED_ERROR_TYPES.includes(refusal.errorType ?? ''))
     sendAutoBugReport(`${sent.method} ${sent.path} answered ${answer.status}`, truncateMiddle(text), 'normal');
 }
 

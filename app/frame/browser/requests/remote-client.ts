@@ -1,6 +1,7 @@
 // While an accountant works in a client's books, requests for the books go through this server to the client's
 // installation. Its screens turn the mode on and off; here stands only what every request needs to know of it.
 import { publishValue } from '../publish.ts';
+import { type Company, setCompany, state } from '../state.ts';
 
 export const remoteClient = {
   isOn: false,
@@ -11,7 +12,19 @@ export const remoteClient = {
   companyName: null as string | null,
   /** The company's id on the client's installation. */
   targetCompanyId: null as number | null,
+  /** What is open at home meanwhile. People who work only for clients have none. */
+  ownCompany: null as Company | null,
 };
+
+/** Tells the open books from all others that this browser has seen: the ids of a client's companies begin at 1, too. */
+export const booksKey = (none = 'na'): string =>
+  remoteClient.isOn ? `client-${remoteClient.connectionId}` : String(state.companyId ?? none);
+
+/** For views and blocks that are about the own installation. */
+export const isAtHome = (): boolean => !remoteClient.isOn;
+
+/** The users of the own company with the client's number would be somebody else's. */
+export const mayNameUsers = (): boolean => state.companyId !== null && !remoteClient.isOn;
 
 /** The first segments after '/api/' that always mean the accountant's own installation. */
 const localSegments = new Set([
@@ -55,9 +68,12 @@ export function proxiedBody(endpoint: string, { method = 'GET', body }: RequestI
   });
 }
 
-/** Back to the own installation, as the sign-in screen needs it. */
+/** Back to the own installation, where no company is open then: nothing of the client's may stay on screen. */
 export function leaveRemoteClient(): void {
+  if (!remoteClient.isOn) return;
   remoteClient.isOn = false;
+  setCompany(null);
+  remoteClient.ownCompany = null;
   remoteClient.address = null;
   remoteClient.companyName = null;
   remoteClient.connectionId = null;
@@ -74,6 +90,7 @@ export function publishRemoteClient(): void {
     remoteConnectionId: 'connectionId',
     remoteRelayConnectionId: 'relayConnectionId',
     remoteTargetCompanyId: 'targetCompanyId',
+    accountantOwnCompany: 'ownCompany',
   } as const;
   for (const [name, field] of Object.entries(names))
     publishValue(

@@ -19,7 +19,7 @@ import {
 import { readStored, storage, windowStorage, writeStored } from '../storage.ts';
 import { unsavedChanges } from '../unsaved-changes.ts';
 import { connectEvents, disconnectEvents, isConnected } from './event-socket.ts';
-import { leaveRemoteClient } from './remote-client.ts';
+import { leaveRemoteClient, remoteClient } from './remote-client.ts';
 
 const expiredSentence = 'Your session has expired. Please log in again.';
 const takenOverSentence = 'Your session has been invalidated. Please log in again.';
@@ -191,7 +191,7 @@ async function askWhoIsSignedIn(): Promise<User | null> {
 /** Writes user and company as they are in memory. */
 export function saveAuthState(): void {
   if (state.user) storage.set('currentUser', state.user);
-  if (!state.company) return;
+  if (!state.company || remoteClient.isOn) return;
   windowStorage.write('currentCompany', JSON.stringify(state.company));
   windowStorage.write('currentCompanyId', String(state.company.id));
 }

@@ -8,6 +8,7 @@ import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { newRequestKey, request } from '../../../frame/browser/request.ts';
+import { mayNameUsers } from '../../../frame/browser/requests/remote-client.ts';
 import { state } from '../../../frame/browser/state.ts';
 import {
   amountField,
@@ -34,7 +35,7 @@ export async function show(pane: HTMLElement, _place: Place): Promise<void> {
       request<BillingRate[]>('GET', '/api/billing-rates'),
       request<{ soft_cost_markup_percent: number | null }>('GET', '/api/law-firm/settings'),
       // Who may not see all users adds no rates either.
-      request<Member[]>('GET', `/api/companies/${state.companyId}/users`).catch(() => []),
+      mayNameUsers() ? request<Member[]>('GET', `/api/companies/${state.companyId}/users`).catch(() => []) : [],
     ]),
   );
   if (!answers) return;

@@ -6,7 +6,7 @@ import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice, showProgress } from '../../../frame/browser/notice.ts';
 import { RequestError } from '../../../frame/browser/request.ts';
-import { state } from '../../../frame/browser/state.ts';
+import { booksKey } from '../../../frame/browser/requests/remote-client.ts';
 import { readStored, writeStored } from '../../../frame/browser/storage.ts';
 import { countOf } from '../../../frame/common/words.ts';
 import type { UnclosedYear } from '../../common/fiscal-years.ts';
@@ -121,7 +121,7 @@ export function clearYearEndReminder(): void {
 }
 
 function reminderKey(): string {
-  return `yearEndReminderUntil_${state.companyId}`;
+  return `yearEndReminderUntil_${booksKey()}`;
 }
 
 function yearTemplate(unclosed: UnclosedYear): TemplateResult {

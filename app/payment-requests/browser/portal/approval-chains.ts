@@ -1,4 +1,5 @@
 // Who approves which amounts.
+
 import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
@@ -9,6 +10,7 @@ import { latest } from '../../../frame/browser/latest.ts';
 import { closeModal, mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { mayNameUsers } from '../../../frame/browser/requests/remote-client.ts';
 import { isManager, state } from '../../../frame/browser/state.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import type { ApprovalChain } from '../../common/approval-chains.ts';
@@ -74,7 +76,7 @@ async function fill(chain?: ApprovalChain): Promise<void> {
 
 /** Without an answer there is nobody to choose. */
 export async function populateChainStepUsers(): Promise<void> {
-  if (state.companyId === null) return;
+  if (!mayNameUsers()) return;
   const reading = request<typeof members>('GET', `/api/companies/${state.companyId}/users`);
   const found = await latest(modal, reading).catch((error) => {
     console.warn('The members of the company could not be read:', error);

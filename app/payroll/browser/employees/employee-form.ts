@@ -1,4 +1,5 @@
 // The record of an employee as it is filled in: the person, the job, and the time clock where the company has one.
+
 import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
@@ -9,6 +10,7 @@ import { requireCompanySelection } from '../../../frame/browser/main-app/company
 import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { mayNameUsers } from '../../../frame/browser/requests/remote-client.ts';
 import { state } from '../../../frame/browser/state.ts';
 import type { EmergencyContact, Employee, EmployeeDetail } from '../../common/employees.ts';
 import { showTimeClock } from '../places.ts';
@@ -115,7 +117,7 @@ export async function populateEmpLinkedUsers(userId: number | null): Promise<voi
     select.value = String(userId ?? '');
   };
   offer([]);
-  if (state.companyId === null) return;
+  if (!mayNameUsers()) return;
   await request('GET', `/api/companies/${state.companyId}/users`).then(offer, () => {});
 }
 

@@ -2,7 +2,7 @@
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { formatNumber } from '../../../frame/browser/format.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { state } from '../../../frame/browser/state.ts';
+import { booksKey } from '../../../frame/browser/requests/remote-client.ts';
 import { showContent } from '../../../frame/browser/view.ts';
 import type { FileHealth, LightHealth } from '../../common/health.ts';
 import '../support-styles.ts';
@@ -17,7 +17,7 @@ export const fmtInt = (count: number) => formatNumber(count, 0);
 export const headlineSpeed = ({ probes }: FileHealth) => `slowest answer ${fmtInt(probes[0]!.ms)} ms`;
 
 /** For the rest of the browser session, by company. */
-const cacheKey = () => `fileHealth:${state.companyId}`;
+const cacheKey = () => `fileHealth:${booksKey()}`;
 
 export function cacheResult(health: FileHealth): void {
   try {

@@ -7,14 +7,14 @@ import { formatMoment } from '../../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request, requestFile } from '../../../frame/browser/request.ts';
-import { state } from '../../../frame/browser/state.ts';
+import { booksKey } from '../../../frame/browser/requests/remote-client.ts';
 import { readStored, writeStored } from '../../../frame/browser/storage.ts';
 import type { PayrollFile } from '../../common/time-clock.ts';
 
 let period: { start: string; end: string };
 let onMarked: () => unknown;
 
-const codeKey = () => `adpCompanyCode.${state.companyId}`;
+const codeKey = () => `adpCompanyCode.${booksKey()}`;
 
 mountModal({
   id: 'payrollExportModal',

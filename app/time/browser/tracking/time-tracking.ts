@@ -10,6 +10,7 @@ import { showFailure } from '../../../frame/browser/notice.ts';
 import { customerPicker } from '../../../frame/browser/picker.ts';
 import { publishValue } from '../../../frame/browser/publish.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
+import { mayNameUsers } from '../../../frame/browser/requests/remote-client.ts';
 import { onCompanyChanged, state } from '../../../frame/browser/state.ts';
 import { mountView, registerView, whileShown } from '../../../frame/browser/view.ts';
 import { managesClock } from '../../common/time-clock.ts';
@@ -89,7 +90,7 @@ export async function loadTimeTrackingFilters(): Promise<void> {
     ),
     offer('timeFilterUser', 'All Users', async () => {
       // Nobody else may read the list of users.
-      if (!managesClock(state.role ?? '')) return [];
+      if (!mayNameUsers() || !managesClock(state.role ?? '')) return [];
       const users = await request<{ id: number; username: string }[]>('GET', `/api/companies/${state.companyId}/users`);
       return users.map(({ id, username }) => ({ id, label: username }));
     }),

@@ -4,7 +4,7 @@ import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { state } from '../../../frame/browser/state.ts';
+import { booksKey } from '../../../frame/browser/requests/remote-client.ts';
 import { readStored, writeStored } from '../../../frame/browser/storage.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
@@ -29,7 +29,7 @@ export const paymentMethods = ['Check', 'ACH', 'Wire', 'Credit card', 'Cash'];
 export const accountOptions = (accounts: readonly DepositAccount[]) =>
   optionsOf('Select account…', accounts, ({ id, account_name }) => [id, account_name]);
 
-const rememberedKey = () => `travelLastDepositAcct_${state.companyId ?? 'default'}`;
+const rememberedKey = () => `travelLastDepositAcct_${booksKey('default')}`;
 
 export async function travelOpenReceive(booking: ListedBooking): Promise<boolean> {
   const accounts = await request<DepositAccount[]>('GET', '/api/travel/deposit-accounts');

@@ -14,7 +14,11 @@ export const clientRoutes: Route[] = [
     failure: 'Failed to list clients',
     handle: async (call) => {
       requireLocalPerson(call);
-      return { clients: await clientsOfUser(call.user.id) };
+      const { rows } = await query<{ client_only_staff: boolean }>(
+        'SELECT client_only_staff FROM users WHERE id = $1',
+        [call.user.id],
+      );
+      return { clients: await clientsOfUser(call.user.id), clientOnlyStaff: rows[0]?.client_only_staff ?? false };
     },
   },
   {

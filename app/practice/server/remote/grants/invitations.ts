@@ -131,6 +131,12 @@ export async function acceptInvitation(client: Transaction, acceptance: Acceptan
   );
   const [grant] = rows;
   if (!grant) return undefined;
+  // Otherwise the list of people with access names the same accountant twice, and ending one of them ends nothing.
+  await client.query(
+    `UPDATE accountant_invitations SET status = 'revoked', access_reason = 'Replaced by a newer invitation'
+     WHERE company_id = $1 AND accepted_by_credential = $2 AND status = 'accepted' AND id <> $3`,
+    [grant.company_id, digest, grant.invitation_id],
+  );
   const name = email || 'The invited accountant';
   auditChange(
     client,
