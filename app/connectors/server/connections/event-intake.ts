@@ -21,9 +21,11 @@ export async function pullEvents(companyId: number, slug?: string): Promise<numb
     const answer = await ask('events', { connection_refs: [...connections.keys()], max: eventsAtOnce });
     const events = Array.isArray(answer.events) ? answer.events.map(fieldsOf) : [];
     if (events.length === 0) return stored;
-    stored += await store(companyId, connections, events);
+    const fresh = await store(companyId, connections, events);
+    stored += fresh;
     await ask('events/acknowledge', { ids: events.map((event) => event.id) });
-    if (answer.more !== true) return stored;
+    // A relay that repeats itself is left until the next pass.
+    if (answer.more !== true || fresh === 0) return stored;
   }
 }
 

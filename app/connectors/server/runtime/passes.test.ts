@@ -37,6 +37,7 @@ const till: Connector = {
       type: 'sale',
       normalize: (sale) => (sale.id ? sale : null),
       build: (sale, mapping) => {
+        if (sale.isOdd) throw new TypeError('A record that nobody has thought of');
         if (sale.isOpen) return refuse('open', 'This sale is still open.');
         return finish({
           external_type: 'sale',
@@ -128,7 +129,8 @@ test('what could not be recorded says why, and a busy or lost service is asked a
   const shop = await openShop();
   const { reference, id } = await shop.connect();
   await shop.saveMapping();
-  for (const sale of ['open', 'broken', 'fine', 'busy', 'late']) sell(reference, { id: sale, isOpen: sale === 'open' });
+  for (const sale of ['open', 'odd', 'broken', 'fine', 'busy', 'late'])
+    sell(reference, { id: sale, isOpen: sale === 'open', isOdd: sale === 'odd' });
   relay.report(reference, 'sale.made', {});
   relay.fate = (_path, { object_id }) => {
     if (object_id === 'broken') return { status: 502, body: { error: 'provider_error' } };
@@ -138,12 +140,13 @@ test('what could not be recorded says why, and a busy or lost service is asked a
   const pass = await runSyncPass(till, 'auto');
   assert.deepEqual(
     [pass.posted, pass.skipped, pass.details.at(-1)],
-    [1, 2, { reason: 'rate_limited', retry_after: 60 }],
+    [1, 3, { reason: 'rate_limited', retry_after: 60 }],
   );
   const broken =
     'Till could not return this record. We will try again, and will stop and list it here if it keeps failing.';
   assert.deepEqual(await shop.readEvents(), [
     ['open', 'skipped', 0, 'This sale is still open.'],
+    ['odd', 'skipped', 0, 'This record of Till could not be read, so it has not been recorded.'],
     ['broken', 'pending', 1, broken],
     ['fine', 'processed', 0, null],
     ['busy', 'pending', 0, null],
@@ -157,7 +160,7 @@ test('what could not be recorded says why, and a busy or lost service is asked a
   await runSyncPass(till, 'auto');
   await runSyncPass(till, 'auto');
   const events = await shop.readEvents();
-  assert.deepEqual(events.slice(1), [
+  assert.deepEqual(events.slice(2), [
     ['broken', 'skipped', 3, broken],
     ['fine', 'processed', 0, null],
     ['busy', 'processed', 0, null],

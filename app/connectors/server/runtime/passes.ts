@@ -116,7 +116,11 @@ async function noteFacts(connector: Connector, companyId: number): Promise<void>
   if (types.length === 0) return;
   for (const connection of await readConnections(database, companyId, connector.slug)) {
     for (const event of await takePending(connection, 0, mostFacts, { types })) {
-      await connector.handlers[event.event_type.trim().toLowerCase()]!.note!(connection, event.payload ?? {});
+      const { note } = connector.handlers[event.event_type.trim().toLowerCase()]!;
+      await note!(connection, event.payload ?? {}).catch((error: Error) => {
+        if (isConnectionError(error)) throw error;
+        console.error(`[${connector.label}] event ${event.id} could not be noted:`, error);
+      });
       await endEvents(database, [{ event, status: 'processed' }]);
     }
   }
@@ -218,7 +222,7 @@ class Pass {
       waiting = [];
     };
     for (const event of this.withoutRepetitions(events, endings)) {
-      const step = await this.prepare(event);
+      const step = await this.prepare(event).catch((error: Error) => this.skipStrange(event, error));
       if (step === null) {
         this.isStopped = true;
         break;
@@ -269,6 +273,17 @@ class Pass {
     return payload.needed_record ?? this.connector.externalIdOf(payload, handler);
   }
 
+  /** A record of a shape that nobody has thought of must not stop all that came after it. */
+  private skipStrange(event: EventRow, error: Error): Step {
+    if (isConnectionError(error)) throw error;
+    console.error(`[${this.connector.label}] event ${event.id} could not be read:`, error);
+    return this.skip(event, null, { reason: 'unreadable', message: this.unreadable() });
+  }
+
+  private unreadable(): string {
+    return `This record of ${this.connector.label} could not be read, so it has not been recorded.`;
+  }
+
   private async prepare(event: EventRow): Promise<Step> {
     const { connector, connection } = this;
     if (isDisconnectEvent(connector.slug, event.event_type)) return { ending: await this.disconnect(event) };
@@ -301,8 +316,7 @@ class Pass {
     object: Fields,
   ): Refused | { ok: true; record: any; entries: readonly ConnectorEntry[]; skipped: readonly Refused[] } {
     const record = handler.normalize(object);
-    const message = `This record of ${this.connector.label} could not be read, so it has not been recorded.`;
-    if (record === null) return { ok: false, reason: 'unreadable', message };
+    if (record === null) return { ok: false, reason: 'unreadable', message: this.unreadable() };
     const built = handler.build?.(record, this.saved.account_mapping, this.options) ?? { ok: true, entries: [] };
     if (!built.ok) return built;
     const skipped = built.skipped ?? [];
