@@ -25,9 +25,14 @@ const namedAtMost = 50;
 export async function importDetailedLists(author: Author, body: unknown) {
   const fields = fieldsOf(body);
   const { batchId: given, isLast } = fieldsOf(fields.chunkInfo);
-  const rows = [...readRows(fields.customerTransactions, 'customer'), ...readRows(fields.vendorTransactions, 'vendor')];
-  const batchId = readId(given) ?? (await beginBatch(author));
+  let begun = readId(given);
   try {
+    const rows = [
+      ...readRows(fields.customerTransactions, 'customer'),
+      ...readRows(fields.vendorTransactions, 'vendor'),
+    ];
+    const batchId = begun ?? (await beginBatch(author));
+    begun = batchId;
     return await journalTransaction(async (client) => {
       await holdImports(client, author.companyId);
       await holdBatch(client, author.companyId, batchId);
@@ -57,7 +62,7 @@ export async function importDetailedLists(author: Author, body: unknown) {
     await database
       .query(
         "UPDATE qb_import_batches SET status = 'failed' WHERE id = $1 AND company_id = $2 AND status = 'processing'",
-        [batchId, author.companyId],
+        [begun, author.companyId],
       )
       .catch((failure) => console.error('The batch could not be marked as failed:', failure));
     throw error;

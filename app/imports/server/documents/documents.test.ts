@@ -196,3 +196,32 @@ test('what people have entered themselves is not paid by the history, and names 
   assert.deepEqual(await invoices(), []);
   await check();
 });
+
+test('lists that come in parts leave what was brought when a later part fails, to be taken back', async () => {
+  const { books, run, invoices, check } = await moveIn();
+  const row = (num: string, amount: number, date = '2026-01-05') => {
+    return { type: 'Invoice', date, num, name: 'Ann', item: 'Lamp', amount };
+  };
+  const first = await run('import-detailed-bills-invoices', {
+    customerTransactions: [row('1', 20), row('2', 30), { ...row('3', 5), name: 'Nobody' }],
+    chunkInfo: { isLast: false },
+  });
+  assert.deepEqual([first.invoicesCreated, first.invoicesSkipped, first.unmatchedItemNames], [2, 1, ['Lamp']]);
+  const { batchId } = first;
+  const send = (customerTransactions: object[]) =>
+    books.post('/api/qb-import/import-detailed-bills-invoices', {
+      customerTransactions,
+      chunkInfo: { batchId, isLast: true },
+    });
+  const statusOf = async () => {
+    const { history } = (await books.get('/api/qb-import/history')).body;
+    return history.find((batch: any) => batch.id === batchId)?.status;
+  };
+  assert.equal(await statusOf(), 'processing');
+  await expectRefusal(send([row('4', 9, 'soon')]), 400, 'The date "soon" of Ann can\'t be read');
+  assert.deepEqual([await statusOf(), (await invoices()).length], ['failed', 2]);
+  await expectRefusal(send([row('4', 9)]), 400, 'This import has ended already. Please begin a new one.');
+  assert.equal((await books.delete(`/api/qb-import-batches/${batchId}`)).status, 200);
+  assert.deepEqual(await invoices(), []);
+  await check();
+});
