@@ -225,3 +225,25 @@ test('lists that come in parts leave what was brought when a later part fails, t
   assert.deepEqual(await invoices(), []);
   await check();
 });
+
+test('lists of documents and the history may come in either order', async () => {
+  const { run, importHistory, invoices, check } = await moveIn();
+  const customerTransactions = [
+    { type: 'Invoice', date: '2026-01-05', num: '1', name: 'Ann', item: 'Lamp', amount: 20 },
+    { type: 'Payment', date: '2026-01-09', num: '8', name: 'Ann', amount: -15 },
+  ];
+  const vendorTransactions = [{ type: 'Bill', date: '2026-01-05', num: 'B1', name: 'Paper Co', amount: -12 }];
+  await run('import-detailed-bills-invoices', {
+    customerTransactions,
+    vendorTransactions,
+    chunkInfo: { isLast: true },
+  });
+  await importHistory([
+    { type: 'Invoice', date: '2026-01-05', num: '1', name: 'Ann', lines: { 'Accounts Receivable': 20, Sales: -20 } },
+    { type: 'Bill', date: '2026-01-05', num: 'B1', name: 'Paper Co', lines: { 'Accounts Payable': -12, Supplies: 12 } },
+    { type: 'Payment', date: '2026-01-09', num: '8', name: 'Ann', lines: { Checking: 15, 'Accounts Receivable': -15 } },
+  ]);
+  await run('synthesize-bills-invoices', {});
+  assert.deepEqual(await invoices(), [['Ann', 20, 15]]);
+  await check();
+});
