@@ -29,8 +29,14 @@ const modal = mountModal({
         <label class="field"><span>Accountant's e-mail</span><input class="form-input" type="email" name="accountantEmail"></label>
       </div>
       <label class="field"><span>Personal message</span><textarea class="form-textarea" name="personalMessage" rows="4" maxlength="5000"></textarea></label>
+      <div id="taxPackageOffer" class="stack hidden">
+        <label class="checkbox"><input type="checkbox" name="offerConnect" @change=${updateTaxPackageConnectNote}>
+          Also offer direct access to the books, with a code that you can revoke at any time</label>
+        <p class="text-muted hidden" id="taxPackageConnectNote">This switches on the connection relay of this installation, so that your accountant gets through without a VPN. It stays on until you switch it off under Settings, Accountant Access.</p>
+      </div>
     </div>
     <div class="stack hidden" id="taxPackageStep2">
+      <p class="message message-warning hidden" id="taxPackageRelayWarning">The relay is not connected at the moment. Your accountant then needs a Tailscale private network with this computer.</p>
       <p>To <strong id="taxPackageRecipient"></strong></p>
       <label class="field"><span>Subject</span><input class="form-input" name="subject" maxlength="200"></label>
       <iframe class="package-mail" sandbox="" title="The e-mail"></iframe>
@@ -50,6 +56,9 @@ const modal = mountModal({
     });
     field('accountantName').value = context?.lastAccountant?.accountant_name ?? '';
     field('accountantEmail').value = context?.lastAccountant?.accountant_email ?? '';
+    document.getElementById('taxPackageOffer')!.classList.toggle('hidden', context?.mayOfferAccess !== true);
+    offer().checked = false;
+    updateTaxPackageConnectNote();
     const problem = context?.unavailable;
     draw(
       document.getElementById('taxPackageSendProblem')!,
@@ -67,6 +76,13 @@ const modal = mountModal({
 });
 
 const field = (name: string) => modal.querySelector<HTMLInputElement>(`[name="${name}"]`)!;
+
+const offer = () => field('offerConnect');
+
+export function updateTaxPackageConnectNote(): void {
+  const isNews = offer().checked && context?.relayEnabled === false;
+  document.getElementById('taxPackageConnectNote')!.classList.toggle('hidden', !isNews);
+}
 
 export async function openTaxPackageSendModal(): Promise<void> {
   if (!Object.values(getTaxPackageSelection()).includes(true)) {
@@ -100,7 +116,7 @@ const message = () => ({
   accountantName: field('accountantName').value.trim(),
   accountantEmail: field('accountantEmail').value.trim(),
   personalMessage: field('personalMessage').value.trim(),
-  offerConnect: false,
+  offerConnect: offer().checked,
   fileNames: included(),
 });
 
@@ -118,6 +134,8 @@ async function taxPackageSendPreview(): Promise<void> {
   if (subject.value === '' || subject.value === proposedSubject) subject.value = answer.subject;
   proposedSubject = answer.subject;
   document.getElementById('taxPackageRecipient')!.textContent = answer.recipient;
+  const lacksRelay = offer().checked && !answer.relayReady;
+  document.getElementById('taxPackageRelayWarning')!.classList.toggle('hidden', !lacksRelay);
   modal.querySelector('iframe')!.srcdoc = answer.html;
   say('');
   showStep(2);
@@ -142,6 +160,7 @@ async function send(requestKey: string): Promise<void> {
     say('Sending...');
     await request('POST', '/api/tax/package/send', {
       ...message(),
+      connectCode: prepared?.connectCode,
       subject: field('subject').value.trim(),
       packageFormat: chosenFormat(),
       files,

@@ -44,6 +44,8 @@ export interface SendContext {
   maxTotalBytes: number;
   /** Why nothing can be sent from here, or null. */
   unavailable: string | null;
+  /** Whether the user may offer the accountant direct access to the books. */
+  mayOfferAccess: boolean;
 }
 
 export interface PreparedPackage {

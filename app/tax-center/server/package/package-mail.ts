@@ -2,6 +2,8 @@
 import { formatDateOnPaper } from '../../../frame/common/dates.ts';
 import { localDateStr } from '../../../frame/common/local-dates.ts';
 import { markup } from '../../../frame/common/markup.ts';
+import { branding } from '../../../frame/server/branding.ts';
+import type { AccessOffer } from './access-offer.ts';
 
 export interface PackageMail {
   companyName: string;
@@ -13,6 +15,8 @@ export interface PackageMail {
   /** Null before anything is published. */
   packageUrl: string | null;
   expiresAt: Date;
+  /** Direct access to the books, if it is offered. */
+  access: Pick<AccessOffer, 'code' | 'place' | 'relayReady'> | null;
 }
 
 export function buildTaxPackageEmail(mail: PackageMail): { subject: string; html: string; text: string } {
@@ -22,6 +26,7 @@ export function buildTaxPackageEmail(mail: PackageMail): { subject: string; html
   const intro = `${from} has prepared the tax package for ${taxYear} for you.`;
   const included = fileNames.length > 0 ? `Included: ${fileNames.join(', ')}` : '';
   const lasts = `The link works until ${formatDateOnPaper(localDateStr(expiresAt))}. Whoever has it can read the documents, so please don't pass it on.`;
+  const ways = mail.access ? accessLines(companyName, mail.access) : [];
   const words = personalMessage.split(/\r?\n/);
   const button =
     'display:inline-block;padding:10px 18px;border-radius:6px;background:#2563eb;color:#ffffff;text-decoration:none;font-weight:600';
@@ -33,7 +38,22 @@ ${personalMessage && markup`<p>${words.map((line, index) => markup`${index > 0 &
 ${included && markup`<p>${included}</p>`}
 <p>${packageUrl ? markup`<a href="${packageUrl}" style="${button}">Open the documents</a>` : markup`<span style="${button}">Open the documents</span>`}</p>
 <p style="color:#666666;font-size:13px">${lasts}</p>
+${ways.map((line) => markup`<p>${line}</p>`)}
 </body></html>`.text;
-  const text = [greeting, personalMessage, intro, included, packageUrl ?? '', lasts].filter(Boolean).join('\n\n');
+  const text = [greeting, personalMessage, intro, included, packageUrl ?? '', lasts, ...ways]
+    .filter(Boolean)
+    .join('\n\n');
   return { subject: `Tax package ${taxYear} of ${companyName}`, html, text: `${text}\n` };
+}
+
+function accessLines(companyName: string, { code, place, relayReady }: NonNullable<PackageMail['access']>): string[] {
+  const { name } = branding.app;
+  const network = relayReady
+    ? 'No private network is needed.'
+    : 'Both computers have to be in the same Tailscale private network for it.';
+  return [
+    `You can also work in the books of ${companyName} directly, from your own ${name}: open Settings, Accountant Access there, and enter this under "Connect to a client". ${network}`,
+    `Connection: ${place ?? `ask ${companyName} for it`}`,
+    `Access code for ${companyName}: ${code}`,
+  ];
 }

@@ -6,7 +6,7 @@ import { supportServiceUrl } from '../../../frame/server/branding.ts';
 import { mailRefusal, sendCompanyMail, sendsMail } from '../../../frame/server/company-mail.ts';
 import { query, transaction } from '../../../frame/server/database.ts';
 import { decryptOrPlain, encrypt } from '../../../frame/server/encryption.ts';
-import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
+import { badRequest, forbidden, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import {
   isMailAddress,
@@ -16,6 +16,7 @@ import {
   type SendContext,
 } from '../../common/package/package-reports.ts';
 import { taxYearIn } from '../returns/tax-figures.ts';
+import { type AccessOffer, accountantAccess } from './access-offer.ts';
 import { buildTaxPackageEmail, type PackageMail } from './package-mail.ts';
 import { publishPackage, readOpenCounts, withdrawPackage } from './package-relay.ts';
 import { formatOf } from './tax-package.ts';
@@ -29,9 +30,11 @@ export interface Sender {
   actor: Actor;
   /** As the accountant may know them. */
   name: string | null;
+  /** Administrators alone decide who gets into the books. */
+  mayOfferAccess: boolean;
 }
 
-export async function readSendContext(companyId: number): Promise<SendContext> {
+export async function readSendContext({ companyId, mayOfferAccess }: Sender): Promise<SendContext> {
   const { rows } = await query<{ name: string | null }>('SELECT name FROM companies WHERE id = $1', [companyId]);
   const { rows: sends } = await query<NonNullable<SendContext['lastAccountant']>>(
     `SELECT accountant_name, accountant_email FROM tax_package_sends
@@ -41,9 +44,10 @@ export async function readSendContext(companyId: number): Promise<SendContext> {
   return {
     companyName: rows[0]!.name ?? '',
     lastAccountant: sends[0] ?? null,
-    relayEnabled: false,
+    relayEnabled: (await accountantAccess?.isRelayOn()) ?? false,
     maxTotalBytes: TAX_PACKAGE_MAX_TOTAL_BYTES,
     unavailable: whyNotToSend(await sendsMail(companyId)),
+    mayOfferAccess: mayOfferAccess && accountantAccess !== null,
   };
 }
 
@@ -56,12 +60,33 @@ function whyNotToSend(hasMail: boolean): string | null {
 /** The e-mail as it will be sent. Nothing leaves yet. */
 export async function preparePackage(sender: Sender, body: unknown): Promise<PreparedPackage> {
   const { recipient, ...mail } = await readMail(sender, body);
-  const { subject, html } = buildTaxPackageEmail(mail);
-  const expiresAt = mail.expiresAt.toISOString();
-  return { subject, html, recipient, expiresAt, connectCode: null, reusedInvitationId: null, relayReady: false };
+  const access = await prepareAccess(sender, body, recipient);
+  const { subject, html } = buildTaxPackageEmail({ ...mail, access });
+  return {
+    subject,
+    html,
+    recipient,
+    expiresAt: mail.expiresAt.toISOString(),
+    connectCode: access?.code ?? null,
+    reusedInvitationId: access?.reusedInvitationId ?? null,
+    relayReady: access?.relayReady ?? false,
+  };
 }
 
-async function readMail({ companyId, name }: Sender, body: unknown): Promise<PackageMail & { recipient: string }> {
+/** With the code that the user has read in the preview. */
+async function prepareAccess(sender: Sender, body: unknown, recipient: string): Promise<AccessOffer | null> {
+  const { offerConnect, connectCode } = fieldsOf(body);
+  if (offerConnect !== true || !accountantAccess) return null;
+  if (!sender.mayOfferAccess) throw forbidden('Only an administrator can offer access to the books.');
+  const offer = await accountantAccess.prepare(sender.companyId, recipient);
+  const isShown = typeof connectCode === 'string' && /^[A-Z2-9]{12}$/.test(connectCode);
+  return isShown && offer.reusedInvitationId === null ? { ...offer, code: connectCode } : offer;
+}
+
+async function readMail(
+  { companyId, name }: Sender,
+  body: unknown,
+): Promise<Omit<PackageMail, 'access'> & { recipient: string }> {
   const { taxYear, accountantName, accountantEmail, personalMessage, fileNames } = fieldsOf(body);
   const recipient = oneLine(accountantEmail).toLowerCase();
   if (!isMailAddress(recipient)) throw badRequest('Enter a valid email address for your accountant.');
@@ -99,8 +124,9 @@ export async function sendPackage(sender: Sender, body: unknown): Promise<{ succ
   const { subject: ownSubject, packageFormat, files: sentFiles, request_key } = fieldsOf(body);
   const { recipient, ...mail } = await readMail(sender, body);
   const files = readFiles(sentFiles);
-  const { unavailable } = await readSendContext(sender.companyId);
+  const { unavailable } = await readSendContext(sender);
   if (unavailable) throw badRequest(unavailable);
+  const access = await prepareAccess(sender, body, recipient);
   const { token, url } = await publishPackage(
     { company_name: mail.companyName, tax_year: mail.taxYear, expires_at: mail.expiresAt.toISOString(), files },
     typeof request_key === 'string' ? `tax-package-${sender.companyId}-${request_key}` : undefined,
@@ -109,10 +135,12 @@ export async function sendPackage(sender: Sender, body: unknown): Promise<{ succ
   // The relay publishes a repeated request once, and here it must not bring a second e-mail.
   const { id } = await saveOnce(sender.companyId, { request_key }, async (client) => {
     isFirst = true;
+    if (access)
+      access.code = await accountantAccess!.invite(client, sender.actor, sender.companyId, recipient, access.code);
     const { rows } = await client.query<{ id: number }>(
       `INSERT INTO tax_package_sends (company_id, accountant_name, accountant_email, tax_year, package_format,
-         file_manifest, package_url, access_token, expires_at)
-       VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9) RETURNING id`,
+         file_manifest, package_url, access_token, expires_at, connect_invitation_code)
+       VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10) RETURNING id`,
       [
         sender.companyId,
         mail.accountantName || null,
@@ -123,6 +151,7 @@ export async function sendPackage(sender: Sender, body: unknown): Promise<{ succ
         url,
         encrypt(token),
         mail.expiresAt,
+        access?.code ?? null,
       ],
     );
     const summary = `Tax package ${mail.taxYear} sent to ${recipient}`;
@@ -133,13 +162,14 @@ export async function sendPackage(sender: Sender, body: unknown): Promise<{ succ
     throw error;
   });
   if (!isFirst) return repeatedAnswer(sender.companyId, id, { recipient, taxYear: mail.taxYear });
-  const { subject, html, text } = buildTaxPackageEmail({ ...mail, packageUrl: url });
+  const { subject, html, text } = buildTaxPackageEmail({ ...mail, packageUrl: url, access });
   const message = { to: recipient, subject: oneLine(ownSubject) || subject, html, text };
   const result = await sendCompanyMail(sender.companyId, message, mail.companyName);
   if (result.sent) {
     await query('UPDATE tax_package_sends SET mailed_at = now() WHERE id = $1', [id]);
     return { success: true, id };
   }
+  if (access && access.reusedInvitationId === null) await accountantAccess!.takeBack(sender.companyId, access.code);
   const isWithdrawn = await withdrawPackage(token);
   if (isWithdrawn) await markWithdrawn(sender, id);
   const outcome = isWithdrawn
@@ -202,7 +232,7 @@ const sendColumns = `id, accountant_name, accountant_email, tax_year, package_fo
   first_downloaded_at, download_count, created_at`;
 
 /** The latest ones, with what the relay knows of those that are still open. */
-export async function listSends(companyId: number): Promise<PackageSend[]> {
+export async function listSends({ companyId, mayOfferAccess }: Sender): Promise<PackageSend[]> {
   const { rows } = await query<PackageSend & { access_token: string | null }>(
     `SELECT ${sendColumns}, access_token FROM tax_package_sends
      WHERE company_id = $1 ORDER BY created_at DESC, id DESC LIMIT 50`,
@@ -224,7 +254,8 @@ export async function listSends(companyId: number): Promise<PackageSend[]> {
     companyId,
     sends.filter(({ isNews }) => isNews).map(({ send }) => send),
   );
-  return sends.map(({ send }) => send);
+  // Whoever has a code gets in with it.
+  return sends.map(({ send }) => (mayOfferAccess ? send : { ...send, connect_invitation_code: null }));
 }
 
 async function storeCounts(companyId: number, sends: readonly PackageSend[]): Promise<void> {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openBooks } from '../../../../tools/testing/books.ts';
+import { startConnectionRelay } from '../../../../tools/testing/connection-relay.ts';
 import { catchMail } from '../../../../tools/testing/mail.ts';
 import { startPackageRelay } from '../../../../tools/testing/package-relay.ts';
 import { readPdf } from '../../../../tools/testing/pdf.ts';
@@ -165,4 +166,34 @@ test('a package is sent behind a link that can be taken back', async () => {
     ['revoked', 'revoked'],
   );
   assert.equal((await books.get(`${base}/send-context`)).body.lastAccountant.accountant_email, 'erika@books.example');
+});
+
+test('the e-mail can offer direct access, with the code that was read in the preview', async () => {
+  await startConnectionRelay();
+  const books = await newBooks('Bakery');
+  const mails = await catchMail(books);
+  const file = { filename: 'package.pdf', label: 'Tax Package', content_type: 'application/pdf', data: 'JVBERi0=' };
+  const body = { taxYear: 2025, accountantEmail: 'Erika@Books.example', offerConnect: true, files: [file] };
+  const bookkeeper = await books.addMember('bookkeeper');
+  await expectRefusal(
+    bookkeeper.post('/api/tax/package/prepare', body),
+    403,
+    'Only an administrator can offer access to the books.',
+  );
+  const prepared = (await books.post('/api/tax/package/prepare', body)).body;
+  assert.ok(prepared.relayReady && prepared.html.includes(prepared.connectCode));
+  const invitations = async () => (await books.get('/api/accountant-access/invitations')).body.invitations;
+  assert.deepEqual(await invitations(), [], 'A preview invites nobody');
+
+  const { connectCode } = prepared;
+  const request = { ...body, connectCode, request_key: 'package-with-access' };
+  assert.equal((await books.post('/api/tax/package/send', request)).status, 200);
+  assert.deepEqual(
+    (await invitations()).map((each: any) => [each.invitation_code, each.accountant_email, each.status]),
+    [[connectCode, 'erika@books.example', 'pending']],
+  );
+  assert.ok(mails[0]!.part('text/html').toString().includes(connectCode));
+  assert.equal((await books.post('/api/tax/package/prepare', body)).body.connectCode, connectCode, 'One code for each');
+  const { sends } = (await bookkeeper.get('/api/tax/package/sends')).body;
+  assert.equal(sends[0].connect_invitation_code, null, 'Codes are for administrators');
 });
