@@ -72,7 +72,9 @@ export function readTransactions(rows: readonly (readonly string[])[], hints: Si
 /** A row as it stands in the file, with what could be read of it. */
 export interface FileRow {
   place: number;
-  raw: RawRecord;
+  /** As the file has them. */
+  writtenDate: string;
+  writtenAmount: string;
   date: string | null;
   due: string | null;
   type: string;
@@ -162,28 +164,33 @@ export function readTableLines(rows: readonly (readonly string[])[]): TableLines
   );
   const sections: string[] = [];
   const lines: (FileRow | null)[] = body.map((cells, place) => {
-    const [date, amounts] = [at(cells, 'date'), amountHeadings.map((heading) => at(cells, heading))];
-    const hasAmount = amounts.some((amount) => amount !== '');
+    const date = at(cells, 'date');
+    const first = at(cells, hasSides ? 'debit' : 'amount');
+    const second = hasSides ? at(cells, 'credit') : '';
     if (!columns.has('account') && !date) followSections(sections, cells);
     const account = columns.has('account') ? at(cells, 'account') : sections.join(':');
     // Sums and headings name no account beside their amounts, and end what stands above them.
     if (account === '' ? !date : /^total\b/i.test(account)) return null;
-    if (!hasAmount && !columns.has('account')) return null;
-    const cents = amounts.map((amount) => centsOf(amount, sign));
-    const [type, num, name, memo, split] = (['type', 'num', 'name', 'memo', 'split'] as const).map((heading) =>
-      at(cells, heading),
-    ) as [string, string, string, string, string];
+    if (first === '' && second === '' && !columns.has('account')) return null;
+    const [above, below] = [centsOf(first, sign), centsOf(second, sign)];
     return {
       place,
-      raw: { date, type, num, name, account, splitAccount: split, amount: writtenAmount(amounts, cents), memo },
+      writtenDate: date,
+      // A credit is below 0 where debits and credits have columns of their own.
+      writtenAmount: below ? `-${second}` : first || second,
       date: readDay(date),
       due: readDay(at(cells, 'due')),
-      ...{ type, num, name, memo, account, split },
+      type: at(cells, 'type'),
+      num: at(cells, 'num'),
+      name: at(cells, 'name'),
+      memo: at(cells, 'memo'),
+      account,
+      split: at(cells, 'split'),
       trans: at(cells, 'trans'),
       number: at(cells, 'number'),
       class: at(cells, 'class'),
       rep: at(cells, 'rep'),
-      cents: cents.includes(null) ? null : hasSides ? cents[0]! - cents[1]! : cents[0]!,
+      cents: above === null || below === null ? null : above - below,
       continues: date === '',
     };
   });
@@ -201,11 +208,6 @@ function followSections(sections: string[], cells: readonly string[]): void {
   }
   const place = sections.lastIndexOf(ended);
   if (place >= 0) sections.length = place;
-}
-
-/** A credit is below 0 where debits and credits have columns of their own. */
-function writtenAmount([first = '', second = '']: readonly string[], cents: readonly (number | null)[]): string {
-  return cents[1] ? `-${second}` : first || second;
 }
 
 /** Null for what is no amount; an empty cell counts as nothing. */
@@ -317,7 +319,8 @@ function* readIIFRows(rows: readonly (readonly string[])[]): Generator<FileRow[]
     ];
     group.push({
       place: group.length === 0 ? placed++ : placed,
-      raw: { date, type, num, name, account, splitAccount: '', amount: at('AMOUNT'), memo },
+      writtenDate: date,
+      writtenAmount: at('AMOUNT'),
       date: readDay(date),
       due: readDay(at('DUEDATE')),
       ...{ type, num, name, memo, account, number: '', split: '', trans: at('TRNSID') },
@@ -335,7 +338,8 @@ const isJournal = (type: string): boolean => /^(general )?journal( entry)?$/i.te
 const keyOfRow = ({ date, type, num, trans, memo }: FileRow): string =>
   JSON.stringify([date, type, num, trans, type || num || trans ? '' : memo]);
 
-const belongsToSameJournalEntry = (base: FileRow, row: FileRow): boolean => keyOfRow(base) === keyOfRow(row);
+const belongsToSameJournalEntry = (base: FileRow, row: FileRow): boolean =>
+  base.num === row.num && base.date === row.date && keyOfRow(base) === keyOfRow(row);
 
 /**
  * The rows that follow and belong to the same entry. It ends where it balances; but a numbered one may go on, as an invoice that
@@ -404,14 +408,14 @@ function transactionsOf(rows: readonly FileRow[]): { transactions: SourceTransac
   const { type, num } = first;
   const name = first.name || (rows.find((row) => row.name !== '')?.name ?? '');
   const fail = (reason: string): UnreadTransaction => ({
-    ...{ date: first.date ?? first.raw.date ?? '', type, num, name, reason },
-    raw: rows.map((row) => row.raw),
+    ...{ date: first.date ?? first.writtenDate, type, num, name, reason },
+    raw: rows.map(rawOf),
   });
   if (rows.every((row) => row.cents === 0)) return { transactions: [] };
   if (first.date === null)
-    return fail(first.raw.date ? `The date "${first.raw.date}" can't be read` : 'It has no date');
+    return fail(first.writtenDate ? `The date "${first.writtenDate}" can't be read` : 'It has no date');
   const unread = rows.find((row) => row.cents === null);
-  if (unread) return fail(`The amount "${unread.raw.amount}" can't be read`);
+  if (unread) return fail(`The amount "${unread.writtenAmount}" can't be read`);
   const lines = rows.filter((row) => row.cents !== 0).map(lineOf);
   const rest = lines.reduce((sum, line) => sum + line.cents, 0);
   if (rest !== 0) {
@@ -427,6 +431,10 @@ function transactionsOf(rows: readonly FileRow[]): { transactions: SourceTransac
   const { date, memo } = first;
   return { transactions: [{ date, ...(due && { due }), type, num, name, memo, ...(rep && { rep }), lines }] };
 }
+
+const rawOf = ({ type, num, name, account, memo, ...row }: FileRow): RawRecord => ({
+  ...{ date: row.writtenDate, type, num, name, account, splitAccount: row.split, amount: row.writtenAmount, memo },
+});
 
 function lineOf({ account, number, name, memo, class: className, cents }: FileRow): SourceLine {
   return { account, ...(number && { number }), name, memo, ...(className && { class: className }), cents: cents! };
