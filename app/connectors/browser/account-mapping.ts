@@ -88,12 +88,20 @@ function accountField({ field, label, required }: MappingField): TemplateResult 
   }</div>`;
 }
 
+/** A suggestion is nobody's choice yet, unless it is the account that would be created. */
+function isChosen(accountId: string, dedicatedName: string): boolean {
+  const { mapping, suggested, accounts } = integrationMappingState.form!;
+  const isSuggestion = !mapping && accountId === String(suggested.clearing_account_id);
+  const account = accounts.find(({ id }) => String(id) === accountId);
+  return accountId !== '' && (!isSuggestion || account?.account_name === dedicatedName);
+}
+
 /** An account of its own shows by its balance whether everything was paid out. */
 function showClearingOffer(): void {
   const place = document.getElementById('integrationClearingOffer');
   const name = CLEARING_ACCOUNT_NAMES[integrationMappingState.slug];
   if (!place) return;
-  const isOffered = name && !selectOf('clearing_account_id').value;
+  const isOffered = name && !isChosen(selectOf('clearing_account_id').value, name);
   draw(
     place,
     isOffered

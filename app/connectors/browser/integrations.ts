@@ -120,7 +120,7 @@ function connectionLine({ slug, name }: CatalogEntry, connection: ListedConnecti
     }</p>`;
   }
   if (status !== 'active')
-    return html`<p class="status status-void">${last_error ?? `${account ?? name} is disconnected`}</p>`;
+    return html`<p class="status ${last_error ? 'status-soon' : 'status-void'}">${last_error ?? `${account ?? name} is disconnected`}</p>`;
   const skipped = skippedCounts.get(slug) ?? 0;
   return html`<p class="status status-paid">${account ?? 'Connected'} · ${last_synced_at ? `synced ${ago(last_synced_at)}` : 'not synced yet'}</p>
     ${
