@@ -95,7 +95,7 @@ function spreadLinesSql(member: 'product' | 'project'): string {
             sum(line.credit - line.debit)::float8 AS amount
           ${linesSql} ${chosenJoins} WHERE ${isCountedSql}
           GROUP BY 1, 2, 3, 4, 5, 6
-        ) line LEFT JOIN LATERAL (${itemsSql[member]}) item ON TRUE
+        ) line LEFT JOIN LATERAL (SELECT ${itemsSql[member]}) item ON TRUE
         WINDOW spread AS (PARTITION BY line.entry_id, line.account_id)
       ) weighed WINDOW spread AS (PARTITION BY entry_id, account_id)
     ) spread`;
@@ -117,9 +117,9 @@ const itemsOf = (type: string, table: string, owner: string, columns: { account?
 
 const costSql = `cogs_account_id AS cost_account_id, COALESCE(current_cost, cost) * COALESCE(NULLIF(quantity, 0), 1) AS cost`;
 
+/** What is selected of the items of `line`. */
 const itemsSql = {
-  product: `
-    SELECT account_id, amount, product_id AS member, ${costSql}
+  product: `account_id, amount, product_id AS member, ${costSql}
     FROM (
       ${itemsOf('invoice', 'invoice_items', 'invoice_id')}
       UNION ALL ${itemsOf('sales receipt', 'sales_receipt_items', 'receipt_id')}
@@ -128,8 +128,7 @@ const itemsSql = {
       UNION ALL ${itemsOf('vendor credit', 'vendor_credit_items', 'credit_id', { account: 'NULL', amount: 'quantity * unit_cost' })}
     ) item LEFT JOIN products product ON product.id = product_id
     WHERE amount <> 0`,
-  project: `
-    SELECT account_id, amount, -project_id AS member, ${costSql}
+  project: `account_id, amount, -project_id AS member, ${costSql}
     FROM invoice_items item
     LEFT JOIN time_entries hours ON hours.id = time_entry_id
     LEFT JOIN products product ON product.id = product_id
