@@ -137,6 +137,8 @@ async function removeEntriesOf(client: Transaction, companyId: number, batchId: 
     [companyId, batchId],
   );
   const ids = entries.map((entry) => entry.id);
+  // Else each row would be changed once before it goes.
+  await client.query('DELETE FROM import_source_transactions WHERE batch_id = $1', [batchId]);
   for (let start = 0; start < ids.length; start += atOnce)
     await deleteEntries(client, companyId, ids.slice(start, start + atOnce));
   return ids.length;
