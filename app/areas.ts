@@ -61,7 +61,6 @@ export const areas: Area[] = [
   backup,
   automation,
   cfo,
-  close,
   assistant,
   time,
   paymentRequests,
@@ -75,6 +74,7 @@ export const areas: Area[] = [
   support,
   practice,
   portal,
-  // Last, since first passes run one after the other, and those of shops may take minutes.
+  // Last, since first passes run one after the other: those of shops may take minutes, and packs wait for a language model.
   connectors,
+  close,
 ];

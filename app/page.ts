@@ -59,7 +59,6 @@ startPage([
   payroll,
   ...automation,
   cfo,
-  close,
   assistant,
   time,
   paymentRequests,
@@ -76,4 +75,5 @@ startPage([
   ...practice,
   portal,
   connectors,
+  close,
 ]);

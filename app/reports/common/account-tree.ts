@@ -28,6 +28,8 @@ export interface TreeOptions {
   hideZeros?: boolean;
   /** Adds to each parent what was posted to it itself, as a row below its children. */
   ownRows?: boolean;
+  /** Each row shows what was posted to that account itself, and accounts without such are left out: others hang below them. */
+  ownAmounts?: boolean;
 }
 
 interface Branch<Account> {
@@ -40,7 +42,7 @@ interface Branch<Account> {
 export function arrangeAccounts<Account extends ListedAccount>(
   accounts: readonly Account[],
   amountsOf: (account: Account) => readonly number[],
-  { hideZeros = false, ownRows = false }: TreeOptions = {},
+  { hideZeros = false, ownRows = false, ownAmounts = false }: TreeOptions = {},
 ): TreeRow[] {
   const branches = growTrees(accounts, amountsOf);
   const rows: TreeRow[] = [];
@@ -56,7 +58,14 @@ export function arrangeAccounts<Account extends ListedAccount>(
     const ownRow = { accountName: `Other ${accountName}`, depth: depth + 1, isParent: false, isOwn: true };
     rows.push({ ...row, ...ownRow, values: own.map(centsToNumber) });
   };
-  for (const branch of branches) add(branch, 0);
+  const addOwn = ({ account, own, children }: Branch<Account>, depth: number) => {
+    const isShown = own.some((cents) => cents !== 0);
+    const accountName = account.accountName ?? account.account_name ?? '';
+    const row = { id: account.id, accountName, accountNumber: account.accountNumber ?? null, depth };
+    if (isShown) rows.push({ ...row, isParent: false, isOwn: false, values: own.map(centsToNumber) });
+    for (const child of children) addOwn(child, isShown ? depth + 1 : depth);
+  };
+  for (const branch of branches) (ownAmounts ? addOwn : add)(branch, 0);
   return rows;
 }
 

@@ -113,7 +113,7 @@ export interface ComparisonOptions extends TableContext {
 }
 
 /** Sums over several sections stand below the last one of these, as in the statement of a single period. */
-const sumsBelow = new Map<string, string>([
+export const sumsBelow = new Map<string, string>([
   ['Gross Profit', incomeSections.costOfGoodsSold.label],
   ['Total Assets', balanceSections.otherAssets.label],
   ['Total Liabilities', balanceSections.longTermLiabilities.label],

@@ -1,0 +1,198 @@
+// Whether the books have changed since a pack was made of them. Three digests tell what has: the journal, the dates and totals
+// of invoices and bills, and the budget. They go by what statements show, so that reconciling, approving, printing or closing
+// the year leaves them as they were, and an entry that was voided again, too.
+import { hash } from 'node:crypto';
+import { findBudget } from '../../../cfo/server/budgets/budgets.ts';
+import { addDays } from '../../../frame/common/dates.ts';
+import type { Runner } from '../../../frame/server/database.ts';
+import { isPayableSql } from '../../../purchases/server/bills/bill-kind.ts';
+import { isOwedSql } from '../../../sales/server/invoices/invoice-kind.ts';
+
+export interface PackDays {
+  periodStart: string;
+  periodEnd: string;
+  asOf: string;
+}
+
+/** Only what the pack's reports have read. */
+export interface Fingerprint {
+  journal: string;
+  documents?: string;
+  /** With the budgets that were asked for; null is the one that suits the period best. */
+  budget?: { asked: (number | null)[]; digest: string };
+}
+
+const readsDocuments = new Set(['ar_aging_summary', 'ap_aging_summary', 'risk_summary']);
+
+export const lastDayOf = ({ periodEnd, asOf }: PackDays): string => (asOf > periodEnd ? asOf : periodEnd);
+
+/** Of what these reports read, by the keys of the catalogue. */
+export async function computeFingerprint(
+  client: Runner,
+  companyId: number,
+  days: PackDays,
+  reports: readonly { base: string; budgetId?: number | undefined }[],
+): Promise<Fingerprint> {
+  const last = lastDayOf(days);
+  const budgeted = reports.filter(({ base }) => base === 'profit_loss_vs_budget');
+  const asked = budgeted.map(({ budgetId }) => budgetId ?? null);
+  return {
+    journal: (await digestJournal(client, companyId, [last])).get(last)!,
+    ...(reports.some(({ base }) => readsDocuments.has(base)) && {
+      documents: (await digestDocuments(client, companyId, [last])).get(last)!,
+    }),
+    ...(asked.length > 0 && { budget: { asked, digest: await digestBudgets(client, companyId, days, asked) } }),
+  };
+}
+
+/**
+ * Each amount counts as often as a number that its day, class and location give, so the sums of an account tell where money
+ * has moved from one of these to another, and an entry and its reversal come to nothing. All days are read in one pass.
+ */
+export async function digestJournal(
+  client: Runner,
+  companyId: number,
+  days: readonly string[],
+): Promise<Map<string, string>> {
+  const sorted = [...new Set(days)].sort();
+  const { rows } = await client.query<{ account_id: number; account_type: string; piece: number; sum: string }>(
+    `SELECT account_id, account_type, piece, sum(cents * weight) AS sum
+     FROM (
+       SELECT account_id, transaction_date, class_id, location_id, (sum(debit) - sum(credit)) * 100 AS cents
+       FROM transaction_entries
+       WHERE company_id = $1 AND transaction_date < $3 AND transaction_id NOT IN (
+         SELECT id FROM transactions WHERE company_id = $1 AND transaction_type = 'Year-End Close')
+       GROUP BY account_id, transaction_date, class_id, location_id
+     ) line
+     CROSS JOIN LATERAL (
+       SELECT width_bucket(transaction_date, $2::date[]) AS piece,
+         hashint8extended((transaction_date - DATE '2000-01-01')::bigint,
+           COALESCE(class_id, 0)::bigint * 4294967296 + COALESCE(location_id, 0)) % 1000000007 AS weight
+     ) counted
+     JOIN accounts account ON account.id = account_id
+     WHERE cents <> 0
+     GROUP BY account_id, account_type, piece ORDER BY account_id, piece`,
+    [companyId, sorted.map((day) => addDays(day, 1)), addDays(sorted.at(-1) ?? '1900-01-01', 1)],
+  );
+  return new Map(
+    sorted.map((day, index) => {
+      const sums = new Map<string, bigint>();
+      for (const { account_id, account_type, piece, sum } of rows) {
+        if (piece > index) continue;
+        const account = `${account_id} ${account_type}`;
+        sums.set(account, (sums.get(account) ?? 0n) + BigInt(sum.split('.', 1)[0]!));
+      }
+      return [day, digest([...sums].filter(([, sum]) => sum !== 0n))];
+    }),
+  );
+}
+
+const digest = (content: unknown) =>
+  hash(
+    'sha256',
+    JSON.stringify(content, (_, value) => (typeof value === 'bigint' ? String(value) : value)),
+    'base64url',
+  );
+
+/** Invoices and bills that somebody owes. When they are paid is no news: agings show the day that they are of. */
+async function digestDocuments(
+  client: Runner,
+  companyId: number,
+  days: readonly string[],
+): Promise<Map<string, string>> {
+  const sorted = [...new Set(days)].sort();
+  const { rows } = await client.query<{ type: string; piece: number; sum: string }>(
+    `SELECT type, width_bucket(date, $2::date[]) AS piece, sum(hashtextextended(concat_ws(' ', id, date, due_date, total), 0)) AS sum
+     FROM (
+       SELECT 'invoice' AS type, id, invoice_date AS date, due_date, total_amount AS total
+       FROM invoices WHERE company_id = $1 AND ${isOwedSql()}
+       UNION ALL
+       SELECT 'bill', id, bill_date, due_date, total_amount
+       FROM bills WHERE company_id = $1 AND (status = 'paid' OR ${isPayableSql()})
+     ) document
+     WHERE date < $3 GROUP BY type, piece`,
+    [companyId, sorted.map((day) => addDays(day, 1)), addDays(sorted.at(-1) ?? '1900-01-01', 1)],
+  );
+  return new Map(
+    sorted.map((day, index) => {
+      const of = (type: string) =>
+        rows.reduce((sum, row) => (row.type === type && row.piece <= index ? sum + BigInt(row.sum) : sum), 0n);
+      return [day, digest([of('invoice'), of('bill')])];
+    }),
+  );
+}
+
+async function digestBudgets(
+  client: Runner,
+  companyId: number,
+  { periodStart, periodEnd }: PackDays,
+  budgets: readonly (number | null)[],
+): Promise<string> {
+  const read: unknown[] = [];
+  for (const wanted of budgets) {
+    const budget = await findBudget(client, companyId, periodStart, periodEnd, wanted);
+    const { rows } = await client.query(
+      `SELECT account_id, period_start, period_end, sum(amount) AS amount FROM budget_lines
+       WHERE budget_id = $1 AND period_start <= $3 AND period_end >= $2
+       GROUP BY account_id, period_start, period_end ORDER BY account_id, period_start, period_end`,
+      [budget?.id ?? null, periodStart, periodEnd],
+    );
+    read.push([budget?.id ?? null, rows]);
+  }
+  return digest(read);
+}
+
+export interface StoredFingerprint {
+  days: PackDays;
+  /** As the revision keeps it; null where it keeps none. */
+  fingerprint: string | null;
+}
+
+export interface Staleness {
+  stale: boolean;
+  closed: boolean;
+  closed_period_changed: boolean;
+}
+
+/** For a whole list at once: the journal is gone through once, however many days there are. */
+export async function readStaleness(
+  client: Runner,
+  companyId: number,
+  revisions: readonly StoredFingerprint[],
+): Promise<Staleness[]> {
+  const closedThrough = await readClosedThrough(client, companyId);
+  const stored = revisions.map(({ fingerprint }) => readFingerprint(fingerprint));
+  const daysWith = (part: keyof Fingerprint) =>
+    revisions.filter((_, index) => stored[index]?.[part]).map(({ days }) => lastDayOf(days));
+  const [ofJournal, ofDocuments] = [daysWith('journal'), daysWith('documents')];
+  const journal = ofJournal.length > 0 ? await digestJournal(client, companyId, ofJournal) : new Map();
+  const documents = ofDocuments.length > 0 ? await digestDocuments(client, companyId, ofDocuments) : new Map();
+  const found: Staleness[] = [];
+  for (const [index, { days }] of revisions.entries()) {
+    const was = stored[index];
+    const last = lastDayOf(days);
+    const hasJournalChanged = !!was && was.journal !== journal.get(last);
+    const stale =
+      hasJournalChanged ||
+      (was?.documents !== undefined && was.documents !== documents.get(last)) ||
+      (was?.budget !== undefined &&
+        was.budget.digest !== (await digestBudgets(client, companyId, days, was.budget.asked)));
+    const closed = days.periodEnd <= closedThrough;
+    found.push({ stale, closed, closed_period_changed: hasJournalChanged && last <= closedThrough });
+  }
+  return found;
+}
+
+function readFingerprint(text: string | null): Fingerprint | null {
+  return text ? (JSON.parse(text) as Fingerprint) : null;
+}
+
+/** The last day that is locked or belongs to a closed year; empty where nothing is closed. */
+async function readClosedThrough(client: Runner, companyId: number): Promise<string> {
+  const { rows } = await client.query<{ day: string | null }>(
+    `SELECT GREATEST(lock_date, (SELECT max(fiscal_year_end) FROM fiscal_year_closings WHERE company_id = $1)) AS day
+     FROM companies WHERE id = $1`,
+    [companyId],
+  );
+  return rows[0]?.day ?? '';
+}
