@@ -33,12 +33,12 @@ html,body{margin:0}
 .bp-table .bp-heading th{font-weight:700;padding-top:9pt;break-after:avoid}
 .bp-table .bp-total th,.bp-table .bp-total td{font-weight:700;border-top:.5pt solid #999}
 .bp-spacer td{height:8pt;padding:0}
-.bp-table .bp-indent-1{padding-left:12pt}
-.bp-table .bp-indent-2{padding-left:24pt}
-.bp-table .bp-indent-3{padding-left:36pt}
-.bp-table .bp-indent-4{padding-left:48pt}
-.bp-table .bp-indent-5{padding-left:60pt}
-.bp-table .bp-indent-6{padding-left:72pt}
+.bp-table th.bp-indent-1{padding-left:12pt}
+.bp-table th.bp-indent-2{padding-left:24pt}
+.bp-table th.bp-indent-3{padding-left:36pt}
+.bp-table th.bp-indent-4{padding-left:48pt}
+.bp-table th.bp-indent-5{padding-left:60pt}
+.bp-table th.bp-indent-6{padding-left:72pt}
 .bp-none{color:#9ca3af}
 .bp-good{color:#166534}
 .bp-warn{color:#92400e}
