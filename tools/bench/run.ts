@@ -35,6 +35,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   practice: () => import('./practice.ts'),
   purchases: () => import('./purchases.ts'),
   reconcile: () => import('./reconcile.ts'),
+  remote: () => import('./remote.ts'),
   repairs: () => import('./repairs.ts'),
   reports: () => import('./reports.ts'),
   sales: () => import('./sales.ts'),

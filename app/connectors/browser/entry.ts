@@ -1,6 +1,8 @@
 // What connected services offer to the page.
+
 import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
 import { fill } from '../../frame/browser/places.ts';
+import { isAtHome } from '../../frame/browser/requests/remote-client.ts';
 import { warnOfLinkSales } from '../../receivables/browser/places.ts';
 
 const integrations = () => import('./integrations.ts');
@@ -31,6 +33,7 @@ export const entry: AreaEntry = {
     {
       section: 'integrations',
       title: 'Connected services',
+      isOffered: isAtHome,
       show: async (container) => (await integrations()).showIntegrations(container),
     },
   ],

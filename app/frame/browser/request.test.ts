@@ -159,6 +159,14 @@ test("in a client's books only the books' own requests go to the client", async 
     method: 'POST',
     body: { total: 12 },
   });
+
+  answers['/api/accountant-access/proxy'] = refuse(503, { error: 'The relay is away', unanswered: true });
+  const lost = await page.evaluate(() =>
+    (window as any)
+      .request('POST', '/api/invoices', { request_key: 'first-invoice' })
+      .catch((error: Error) => (window as any).showFailure(error)?.textContent),
+  );
+  assert.match(lost, /Saving again is safe/, 'The client may have saved it');
 });
 
 test('a failure that no screen caught shows its own sentence', async () => {

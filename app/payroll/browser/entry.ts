@@ -1,5 +1,7 @@
 // What the records of the staff and the payroll offer to the page.
+
 import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
+import { isAtHome } from '../../frame/browser/requests/remote-client.ts';
 
 const employees = () => import('./employees/employees.ts');
 const employee = () => import('./employees/employee.ts');
@@ -139,6 +141,7 @@ export const entry: AreaEntry = {
     {
       section: 'preferences',
       title: 'Payroll provider',
+      isOffered: isAtHome,
       onlyWrites: true,
       show: async (container) => (await connection()).showPayrollConnection(container),
     },

@@ -31,7 +31,9 @@ const books = [
   ...api('staged-transactions transaction-matching matching-rules suggested-rules reconciliation'),
   ...api('reconciliation-history reconciliation-sessions'),
   // Payroll, without the connection to its provider.
-  ...api('employees payroll/overview payroll/paycheck payroll/liabilities payroll/employee-ytd payroll/import'),
+  ...api(
+    'employees payroll/overview payroll/paycheck payroll/liabilities payroll/employee-ytd payroll/import payroll/provider',
+  ),
   ...api('time-clock/export-csv time-clock/payroll-files'),
   // What the accountant's own assistant may read there. All else of it stays on their installation.
   ...api('ai/agent-tool'),
@@ -48,7 +50,7 @@ const accountantTools = api(
 
 const editions = api(
   `funds donors donor-restrictions contributions contribution-statements nonprofit-programs church/batches
-  church/funds church/gifts church/housing church/pledges church/reports matters law-firm retainers trust
+  church/members church/funds church/gifts church/housing church/pledges church/reports matters law-firm retainers trust
   contingency-recoveries conflict-checks travel construction realestate pm preschool verticals/visibility`,
 );
 

@@ -1,6 +1,8 @@
 // What getting paid offers to the page.
+
 import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
 import { fill } from '../../frame/browser/places.ts';
+import { isAtHome } from '../../frame/browser/requests/remote-client.ts';
 import { showContent } from '../../frame/browser/view.ts';
 import { openOlderPayment } from '../../ledger/browser/places.ts';
 import { receiveInvoicePayment, showInvoicePayments } from '../../sales/browser/places.ts';
@@ -188,6 +190,7 @@ export const entry: AreaEntry = {
     {
       section: 'payment-gateway',
       title: 'Payment gateways',
+      isOffered: isAtHome,
       show: async (container) => (await import('./gateways/gateway-settings.ts')).showGatewaySettings(container),
     },
   ],

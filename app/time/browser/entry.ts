@@ -1,6 +1,8 @@
 // What recorded hours and the time clock offer to the page.
+
 import { type AreaEntry, type FunctionNames, offer } from '../../frame/browser/entries.ts';
 import { fill } from '../../frame/browser/places.ts';
+import { isAtHome } from '../../frame/browser/requests/remote-client.ts';
 import { showTimeClock } from '../../payroll/browser/places.ts';
 
 const timeTracking = () => import('./tracking/time-tracking.ts');
@@ -115,6 +117,7 @@ export const entry: AreaEntry = {
     {
       section: 'time-clock',
       title: 'Kiosks, PINs and rules',
+      isOffered: isAtHome,
       show: async (container) => (await clockSettings()).init(container),
     },
   ],

@@ -119,7 +119,11 @@ export async function loadAvailableCompanies(): Promise<void> {
     const hasNone = companies.length + clients.length === 0;
     showCompanies(companies, clients, hasNone && !clientOnlyStaff ? await findDeactivatedCompanies() : []);
     if (hasNone && !clientOnlyStaff) revealCreateCompanyForm();
-    else if (clientOnlyStaff) document.getElementById('revealCreateCompany')!.classList.add('hidden');
+    else if (clientOnlyStaff) {
+      modal.querySelector('.modal-title')!.textContent = 'Choose a client';
+      modal.querySelector('.modal-subtitle')!.textContent = 'These are the clients whose books you work in';
+      document.getElementById('revealCreateCompany')!.classList.add('hidden');
+    }
     offerBackups(companies.length === 0);
   } catch (error) {
     tellFailure(() => {

@@ -100,7 +100,9 @@ export function showRemoteModeBanner(): void {
     banner,
     html`<span class="client-banner-text"><strong>📊 Viewing Client Books: ${remoteClient.companyName}</strong>
         <span>${way}</span></span>
-      <button type="button" class="btn btn-small" @click=${exitRemoteClientMode}>🔙 Return to My Books</button>`,
+      <button type="button" class="btn btn-small" @click=${exitRemoteClientMode}>🔙 ${
+        remoteClient.ownCompany ? 'Return to My Books' : 'Choose another client'
+      }</button>`,
   );
   document.body.prepend(banner);
 }
@@ -108,7 +110,7 @@ export function showRemoteModeBanner(): void {
 /** The user's own way back, which asks about what isn't saved. */
 export async function exitRemoteClientMode(): Promise<void> {
   if (remoteClient.isOn && (await closeOpenModalsBeforeCompanySwitch()))
-    await goHome(() => showNotice('Returned to your own books', 'success'));
+    await goHome(() => remoteClient.ownCompany && showNotice('Returned to your own books', 'success'));
 }
 
 /** The client has ended the access: what is open can't be saved any more. */
@@ -123,8 +125,8 @@ async function goHome(tell: () => unknown): Promise<void> {
   const { ownCompany } = remoteClient;
   leaveView();
   dropModals();
-  leaveRemoteClient();
   tell();
+  leaveRemoteClient();
   if (!ownCompany) return showCompanySelector(true);
   takeCompany(ownCompany);
   await showContent('dashboard');

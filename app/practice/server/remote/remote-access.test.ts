@@ -4,13 +4,16 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { startConnectionRelay } from '../../../../tools/testing/connection-relay.ts';
 import { startOtherInstallation } from '../../../../tools/testing/other-installation.ts';
 import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
+import { callerWith } from '../../../../tools/testing/session.ts';
 import { query } from '../../../frame/server/database.ts';
+import { statusOf } from './grants/network-routes.ts';
+import { isLineHeld, startRelayAgent } from './relay/relay-agent.ts';
 
 const relay = await startConnectionRelay();
 const server = await startTestServer();
 const owner = await server.register('baker');
 const bakery = await owner.createCompany('Bakery');
-const firmServer = await startOtherInstallation();
+const firmServer = await startOtherInstallation({ CLIENT_SERVER_URL: server.url });
 const partner = await firmServer.register('anna');
 const firm = await partner.createCompany('Anna & Partners');
 
@@ -113,6 +116,11 @@ test('what a client prints arrives as the file that it is, and what got no answe
   );
   const list = await ask('GET', '/api/customers');
   assert.ok(JSON.stringify(list.body).includes('Customer 499'), 'A long list arrives whole');
+  const template = '/api/customers/import-bulk/template';
+  const [there, here] = [await bakery.get(template), await ask('GET', template)];
+  assert.deepEqual([here.status, here.body], [200, there.body]);
+  for (const header of ['content-type', 'content-disposition'])
+    assert.equal(here.headers.get(header), there.headers.get(header));
   relay.loses = (_endpoint, method) => (method === 'POST' ? 'answer' : undefined);
   const lost = await ask('POST', '/api/customers', { customer_name: 'Lost' });
   relay.loses = () => undefined;
@@ -121,6 +129,16 @@ test('what a client prints arrives as the file that it is, and what got no answe
   await delay(50);
   const off = await ask('GET', '/api/customers');
   assert.deepEqual([off.status, off.body.error], [503, "Client's computer appears to be off"]);
+});
+
+test('a copy of the data elsewhere stays off until somebody switches it on there', async () => {
+  await switchedOn();
+  assert.equal(await isLineHeld(), true);
+  await query("UPDATE relay_config SET home = 'another database'");
+  await startRelayAgent();
+  const { enabled, connected, isCopy } = (await bakery.get('/api/relay/status')).body;
+  assert.deepEqual([enabled, connected, isCopy], [false, false, true]);
+  await switchedOn();
 });
 
 test('both sides may share one database', async () => {
@@ -132,4 +150,106 @@ test('both sides may share one database', async () => {
   const ask = askThrough(accountants, accepted.body.connection);
   assert.equal((await ask('GET', '/api/customers')).status, 200);
   assert.equal((await ask('POST', '/api/customers', { customer_name: 'No' })).status, 403);
+});
+
+test('over a private network the way is direct, and leads to no other address', async () => {
+  const test = (clientTailscaleIP: string) =>
+    firm.post('/api/accountant-access/test-client-connection', { clientTailscaleIP });
+  for (const address of ['10.0.0.7', '100.64.0', '100.64.0.7:3000', '100.128.0.1', '100.64.0.7/x'])
+    assert.deepEqual([address, (await test(address)).body.error], [address, 'Invalid Tailscale IP format']);
+  assert.deepEqual((await test('100.64.0.7')).body, {
+    connected: true,
+    companyName: 'Bakery',
+    serverVersion: '1.1.63',
+  });
+
+  const body = { clientTailscaleIP: ' 100.64.0.7 ', invitationCode: await invite(bakery) };
+  const { connection } = (await firm.post('/api/accountant-access/accept-remote', body)).body;
+  assert.equal(connection.transport, 'tailscale');
+  const direct = (clientIP: string, endpoint = '/api/customers') =>
+    firm.post('/api/accountant-access/proxy', { clientIP, targetCompanyId: bakery.companyId, endpoint, method: 'GET' });
+  assert.equal((await direct('100.64.0.7')).status, 200);
+  assert.equal((await direct('100.64.0.8')).body.error, 'Connection not found');
+  for (const endpoint of [
+    '/api/customers/../users',
+    'http://elsewhere.example/api/customers',
+    '//elsewhere/api/customers',
+  ])
+    assert.equal((await direct('100.64.0.7', endpoint)).body.error, 'Endpoint not allowed for remote access');
+
+  const adapter = (address: string) => [{ address, family: 'IPv4', internal: false }] as any;
+  assert.deepEqual(
+    [
+      statusOf({ eth0: adapter('100.64.0.7') }),
+      statusOf({ utun3: adapter('10.0.0.7') }),
+      statusOf({ utun3: adapter('10.0.0.7'), TAILSCALE0: adapter('100.64.0.7') }),
+    ].map((status: any) => [status.ip_address, status.message]),
+    [
+      [null, 'Tailscale is not installed'],
+      [null, 'Tailscale is installed but not connected'],
+      ['100.64.0.7', 'Tailscale is running and connected'],
+    ],
+  );
+});
+
+test('an assistant opens the clients assigned to them and nothing else', async () => {
+  await switchedOn();
+  const { clients } = (await firm.get('/api/accountant-access/clients')).body;
+  const [assigned, other] = clients.filter((client: any) => client.is_active);
+  const member = { username: 'sam', email: 'sam@example.com', password: 'correct horse' };
+  const staff = '/api/accountant/client-staff';
+  const { user } = (await firm.post(staff, { ...member, connectionIds: [assigned.id, 999_999] })).body;
+  const { token } = (await callerWith(firmServer.url).post('/api/login', member)).body;
+  const sam = callerWith(firmServer.url, { Authorization: `Bearer ${token}` });
+  const own = (await sam.get('/api/accountant-access/clients')).body;
+  assert.deepEqual([own.clients.map((client: any) => client.id), own.clientOnlyStaff], [[assigned.id], true]);
+  const ask = (connection: any) =>
+    sam.post('/api/accountant-access/proxy', {
+      clientIP: connection.client_tailscale_ip,
+      relayConnectionId: connection.relay_connection_id,
+      transport: connection.client_tailscale_ip ? 'tailscale' : 'relay',
+      targetCompanyId: connection.company_id,
+      endpoint: '/api/customers',
+    });
+  assert.equal((await ask(assigned)).status, 200);
+  assert.equal((await ask(other)).body.error, 'You are not assigned to this client');
+  assert.equal((await sam.post('/api/companies/create', { companyName: 'Sam & Sons' })).status, 403);
+  const roles = (await firm.get('/api/user-roles')).body;
+  const viewer = (roles.roles ?? roles).find((role: any) => role.role_name === 'viewer').id;
+  const joining = { name: 'sam', roleId: viewer };
+  assert.equal((await firm.post(`/api/companies/${firm.companyId}/users/${user.id}/add`, joining)).status, 403);
+
+  // Anybody may register and create a company, whose administrator has no power over the practice.
+  const stranger = await (await firmServer.register('eve')).createCompany('Eve');
+  assert.deepEqual((await stranger.get('/api/accountant-access/clients')).body.clients, []);
+  assert.deepEqual((await stranger.get(staff)).body.staff, []);
+  assert.equal((await stranger.delete(`${staff}/${user.id}`)).status, 404);
+  const before = (await firm.get(staff)).body.staff[0].assignments;
+  await firm.put(`${staff}/${user.id}/assignments`, { allClientAccess: true });
+  assert.equal((await ask(other)).status, 200);
+  await firm.put(`${staff}/${user.id}/assignments`, { allClientAccess: false });
+  assert.deepEqual((await firm.get(staff)).body.staff[0].assignments, before);
+  await firm.delete(`${staff}/${user.id}`);
+  assert.equal((await ask(assigned)).status, 401);
+});
+
+test("an accountant's installation reads basic lists by its credential alone", async () => {
+  const credential = 'installation of Ida';
+  const ida = callerWith(server.url, { 'X-Accountant-Credential': credential });
+  const body = { invitationCode: await invite(bakery, 'read_only'), accountantEmail: 'ida@example.com' };
+  assert.equal((await ida.post('/api/accountant-access/accept-from-accountant', body)).status, 200);
+  await bakery.post('/api/vendors', { vendor_name: 'Mill', tax_id: '12-3456789' });
+  const read = (type: string, companyId = bakery.companyId) =>
+    ida.get(`/api/accountant-access/remote-data/${type}?companyId=${companyId}`);
+  const vendors = (await read('vendors')).body;
+  assert.deepEqual([vendors.readOnly, vendors.data[0].tax_id], [true, '***-**-6789']);
+  assert.equal((await read('dashboard')).body.data.vendorCount, 1);
+  assert.equal((await read('42')).body.error, 'Unknown data type');
+  assert.equal((await read('vendors', bakery.companyId + 1)).body.error, 'No access to this company');
+  const verify = () =>
+    ida.post('/api/accountant-access/verify-remote', { accountantCredential: credential, companyId: bakery.companyId });
+  assert.equal((await verify()).body.verified, true);
+  const { invitations } = (await bakery.get('/api/accountant-access/invitations')).body;
+  await bakery.delete(`/api/accountant-access/invitations/${invitations[0].id}`);
+  assert.deepEqual([(await read('vendors')).status, (await verify()).body.verified], [403, false]);
 });

@@ -29,7 +29,7 @@ export async function showConnectedClients(container: HTMLElement): Promise<void
           ${textField('Connection or Tailscale address', { id: 'clientTailscaleIP', placeholder: '100.101.102.103' })}
           ${textField('Invitation code', { id: 'clientInvitationCode' })}
         </div>
-        <div class="toolbar"><span class="spacer"></span><button type="submit" class="btn btn-primary" id="acceptClientInvitation">Connect to client</button></div>
+        <div class="toolbar"><span class="spacer"></span><button type="submit" class="btn" id="acceptClientInvitation">Connect to client</button></div>
       </form>
       <div id="connectedClientsList"></div>`,
   );

@@ -69,7 +69,7 @@ export async function showRemoteDatabase(container: HTMLElement): Promise<void> 
         html`<button type="button" class="btn btn-small" @click=${() => openConnectionProfileModal()}>${icon('add')}New profile</button>`,
       )}
       <div id="connectionProfilesList"></div>
-      <p id="noConnectionProfiles" class="text-muted hidden">No connection profiles yet.</p>`,
+      <div id="noConnectionProfiles" class="setting text-muted hidden">No connection profiles yet.</div>`,
   );
   await loadConnectionProfiles();
 }

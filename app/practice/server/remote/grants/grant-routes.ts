@@ -1,3 +1,4 @@
+import { limitRequests } from '../../../../admin/server/attempts.ts';
 import { textOrNull, validateEmail } from '../../../../frame/common/field-rules.ts';
 import { companyToRead } from '../../../../frame/server/access/guards.ts';
 import { actorOf, auditChange } from '../../../../frame/server/audit.ts';
@@ -56,6 +57,8 @@ async function invite(call: CompanyCall): Promise<object> {
   if (!validateEmail(email)) throw badRequest("Please enter the accountant's e-mail address.");
   if (accessLevel !== 'full' && accessLevel !== 'read_only')
     throw badRequest('Please choose whether the accountant may change the books or only look at them.');
+  // Anybody may register and create a company, and the mail goes out in the name of this installation.
+  await limitRequests([{ key: `accountant invitations ${call.user.id}`, most: 20 }]);
   let isNew = false;
   const saved = await saveOnce(companyId, call.body, async (client) => {
     isNew = true;
