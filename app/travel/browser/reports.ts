@@ -10,7 +10,7 @@ import { onCompanyChanged } from '../../frame/browser/state.ts';
 import { formatMoney, sumCents, toCents } from '../../frame/common/money.ts';
 import { countOf } from '../../frame/common/words.ts';
 import { labelled } from '../../nonprofit/browser/kit/fields.ts';
-import type { AgentSales, StatementRow, SupplierSales } from '../common/reports.ts';
+import type { AgentSales, AgentStatement, StatementTrip, SupplierSales } from '../common/reports.ts';
 import { agentOptions, readTravelLists } from './travel-lists.ts';
 
 const pane = () => document.getElementById('tvPane_reports')!;
@@ -57,7 +57,7 @@ export async function loadTravelReportsRun(): Promise<void> {
     ['to', 'tvRepTo'],
   ] as const)
     if (field(id).value) range.set(name, field(id).value);
-  const ofAgent = new URLSearchParams(range);
+  const ofAgent = new URLSearchParams([...range, ['drawn', 'true']]);
   if (field('tvStmtAgent').value) ofAgent.set('sales_rep_id', field('tvStmtAgent').value);
   // One that fails leaves the others to be seen.
   const read = <Row>(report: string, query: URLSearchParams): Promise<Row[]> =>
@@ -71,7 +71,7 @@ export async function loadTravelReportsRun(): Promise<void> {
     Promise.all([
       read<AgentSales>('by-agent', range),
       read<SupplierSales>('by-supplier', range),
-      read<StatementRow>('agent-statement', ofAgent),
+      read<AgentStatement>('agent-statement', ofAgent),
     ]),
   );
   if (!answers) return;
@@ -138,30 +138,23 @@ function renderGrossByVendor(rows: readonly SupplierSales[]): TemplateResult {
 }
 
 /** A trip, or what stands above and below the trips of an agent. */
-type Line = { id: number } & ({ trip: StatementRow } | { heading: string } | { sumOf: string; cents: number });
+type Line = { id: number } & ({ trip: StatementTrip } | { heading: string } | { sumOf: string; cents: number });
 
 let statement: LongRows<Line> | undefined;
 
-function renderAgentStatement(rows: readonly StatementRow[]): void {
+function renderAgentStatement(agents: readonly AgentStatement[]): void {
   const lines: Line[] = [];
-  const add = (line: { trip: StatementRow } | { heading: string } | { sumOf: string; cents: number }) =>
-    lines.push({ id: lines.length + 1, ...line });
-  const payouts = (of: readonly StatementRow[]) => sumCents(of.map((row) => row.total_payable));
-  for (const [agent, trips] of groupsOf(rows, (row) => row.agent_name ?? row.agent_initials ?? '—')) {
-    add({ heading: agent });
-    for (const trip of trips) add({ trip });
-    add({ sumOf: `Total ${agent}`, cents: payouts(trips) });
+  for (const { agent, owed, trips } of agents) {
+    lines.push({ id: lines.length, heading: agent });
+    for (const trip of trips) lines.push({ id: lines.length, trip });
+    lines.push({ id: lines.length, sumOf: `Total ${agent}`, cents: toCents(owed)! });
   }
-  if (rows.length > 0) add({ sumOf: 'TOTAL OWED', cents: payouts(rows) });
-  document.getElementById('tvStatement')!.classList.toggle('hidden', rows.length === 0);
-  const note = document.getElementById('tvStmtNote')!;
-  const voided = rows.filter((row) => row.is_void).length;
-  note.textContent =
-    rows.length === 0
-      ? 'No commissions in this range.'
-      : voided > 0
-        ? `Includes ${countOf(voided, 'void booking')}.`
-        : '';
+  const total = sumCents(agents.map(({ owed }) => owed));
+  if (agents.length > 0) lines.push({ id: lines.length, sumOf: 'TOTAL OWED', cents: total });
+  document.getElementById('tvStatement')!.classList.toggle('hidden', agents.length === 0);
+  const voided = agents.reduce((sum, agent) => sum + agent.void_trips, 0);
+  const note = voided > 0 ? `Includes ${countOf(voided, 'void booking')}.` : '';
+  document.getElementById('tvStmtNote')!.textContent = agents.length === 0 ? 'No commissions in this range.' : note;
   statement!.show(lines);
 }
 
@@ -171,8 +164,7 @@ function statementRow(line: Line): TemplateResult {
   if ('sumOf' in line)
     return html`<tr class="travel-subtotal"><td colspan="2">${line.sumOf}</td><td class="roomy"></td><td class="roomy"></td><td class="roomy"></td>
       <td class="amount">${formatMoney(line.cents)}</td></tr>`;
-  const { trip } = line;
-  return html`<tr><td class="date">${trip.report_date ? formatDateDisplay(trip.report_date) : '—'}</td><td>${trip.guest_name ?? '—'}</td>
-    <td class="roomy">${trip.supplier_name ?? '—'}</td>${amountCell(trip.base_payable, 'roomy')}${amountCell(trip.bonus_payable, 'roomy')}
-    ${amountCell(trip.total_payable, 'leads')}</tr>`;
+  const [day, guest, supplier, base, bonus, payout] = line.trip;
+  return html`<tr><td class="date">${day ? formatDateDisplay(day) : '—'}</td><td>${guest ?? '—'}</td>
+    <td class="roomy">${supplier ?? '—'}</td>${amountCell(base, 'roomy')}${amountCell(bonus, 'roomy')}${amountCell(payout, 'leads')}</tr>`;
 }

@@ -21,20 +21,20 @@ export interface AgentSales {
   gross_sales: string;
 }
 
-export interface StatementRow {
-  id: number;
-  booking_reference: string | null;
-  commission_period: string | null;
-  travel_end: string | null;
-  report_date: string | null;
-  guest_name: string | null;
-  supplier_name: string | null;
-  agent_name: string | null;
-  agent_initials: string | null;
-  is_void: boolean;
-  commission_amount: string | null;
-  agent_commission_percent: string | null;
-  base_payable: string | null;
-  bonus_payable: string | null;
-  total_payable: string | null;
+/** What an agent earns, trip by trip, in the order of the trips. */
+export interface AgentStatement {
+  agent: string;
+  owed: string;
+  void_trips: number;
+  trips: StatementTrip[];
 }
+
+export type StatementTrip = [
+  day: string | null,
+  guest: string | null,
+  supplier: string | null,
+  /** Up to 80 % of the commission. */
+  base: string | null,
+  bonus: string | null,
+  payout: string | null,
+];

@@ -261,6 +261,12 @@ test('lists, summaries and reports agree on months, shares and void trips', asyn
       ['0.02', '0.00', '0.03'],
     ],
   );
+  assert.deepEqual(await get('/api/travel/reports/agent-statement?drawn=true&from=2027-05&to=2027-05'), [
+    {
+      ...{ agent: 'Ann Advisor', owed: '900.00', void_trips: 0 },
+      trips: [['2027-05-31', 'Able', 'Blue Cruises', '800.00', '100.00', '900.00']],
+    },
+  ]);
   const suppliers = await get('/api/travel/reports/by-supplier');
   assert.deepEqual(
     suppliers.map((row: any) => [row.parent_name, row.supplier_name, row.bookings, row.void_bookings, row.commission]),

@@ -39,25 +39,42 @@ async function readAgentSales(companyId: number, query: Query): Promise<AgentSal
   return rows;
 }
 
-/**
- * Up to 80 % of a commission are the agent's base, what goes beyond it a bonus. Each is rounded by itself. Answers JSON as the
- * database writes it, in a part for each agent: for a hundred thousand rows made here everybody else would wait.
- */
+const percentSql = `COALESCE(agent_commission_percent, ${usualAgentPercent})`;
+const shareSql = (percent: string) => `round(commission_amount * ${percent} / 100, 2)::text`;
+
+/** Up to 80 % of a commission are the agent's base, what goes beyond it a bonus. Each is rounded by itself. */
+const statementSql = `
+  SELECT booking.id, booking_reference, commission_period, travel_end, ${reportDateSql} AS report_date,
+    ${bookingNamesSql.columns}, status = 'void' AS is_void, commission_amount::text, agent_commission_percent::text,
+    ${shareSql(`least(${percentSql}, 80)`)} AS base_payable, ${shareSql(`greatest(${percentSql} - 80, 0)`)} AS bonus_payable,
+    ${shareSql(percentSql)} AS total_payable
+  FROM travel_bookings booking ${bookingNamesSql.joins}
+  WHERE ${inRangeSql} AND ($4::integer IS NULL OR booking.sales_rep_id = $4)`;
+
+const statementOf = (companyId: number, query: Query) => [companyId, ...rangeOf(query), readId(query.sales_rep_id)];
+
+/** JSON as the database writes it, in a part for each agent: for a hundred thousand rows made here everybody else would wait. */
 async function readAgentStatement(companyId: number, query: Query): Promise<string> {
-  const percent = `COALESCE(agent_commission_percent, ${usualAgentPercent})`;
-  const share = (percent: string) => `round(commission_amount * ${percent} / 100, 2)::text`;
   const { rows } = await database.query<{ trips: string }>(
-    `SELECT string_agg(row_to_json(line)::text, ',' ORDER BY report_date, id) AS trips FROM (
-       SELECT booking.id, booking_reference, commission_period, travel_end, ${reportDateSql} AS report_date,
-         ${bookingNamesSql.columns}, status = 'void' AS is_void, commission_amount::text, agent_commission_percent::text,
-         ${share(`least(${percent}, 80)`)} AS base_payable, ${share(`greatest(${percent} - 80, 0)`)} AS bonus_payable,
-         ${share(percent)} AS total_payable
-       FROM travel_bookings booking ${bookingNamesSql.joins}
-       WHERE ${inRangeSql} AND ($4::integer IS NULL OR booking.sales_rep_id = $4)
-     ) line GROUP BY agent_name ORDER BY agent_name NULLS LAST`,
-    [companyId, ...rangeOf(query), readId(query.sales_rep_id)],
+    `SELECT string_agg(row_to_json(line)::text, ',' ORDER BY report_date, id) AS trips
+     FROM (${statementSql}) line GROUP BY agent_name ORDER BY agent_name NULLS LAST`,
+    statementOf(companyId, query),
   );
   return `[${rows.map(({ trips }) => trips).join()}]`;
+}
+
+/** The same as the screen draws it, a fifth as long: browsers take longer over such an answer than the database. */
+async function readDrawnStatement(companyId: number, query: Query): Promise<string> {
+  const { rows } = await database.query<{ head: string; trips: string }>(
+    `SELECT json_build_object('agent', agent, 'void_trips', count(*) FILTER (WHERE is_void),
+         'owed', COALESCE(sum(total_payable::numeric), 0)::text)::text AS head,
+       string_agg(json_build_array(report_date, guest_name, supplier_name, base_payable, bonus_payable, total_payable)::text, ','
+         ORDER BY report_date, id) AS trips
+     FROM (SELECT *, COALESCE(agent_name, agent_initials, '—') AS agent FROM (${statementSql}) trip) line
+     GROUP BY agent ORDER BY agent COLLATE "C"`,
+    statementOf(companyId, query),
+  );
+  return `[${rows.map(({ head, trips }) => `${head.slice(0, -1)}, "trips": [${trips}]}`).join()}]`;
 }
 
 export const reportRoutes: Route[] = [
@@ -76,7 +93,7 @@ export const reportRoutes: Route[] = [
     path: '/api/travel/reports/agent-statement',
     handle: ({ companyId, query, reply }) => {
       reply.type('application/json; charset=utf-8');
-      return readAgentStatement(companyId, query);
+      return query.drawn === 'true' ? readDrawnStatement(companyId, query) : readAgentStatement(companyId, query);
     },
   },
 ];
