@@ -283,7 +283,7 @@ test('who is signed in clocks in without a PIN, and their record has the time cl
   await page.getByText('Ready to clock in').waitFor();
 
   await page.evaluate((id) => {
-    document.querySelector('.content-body')!.innerHTML = '<div id="empTimeClockPanel"></div>';
+    document.querySelector('#timeTracking .content-body')!.innerHTML = '<div id="empTimeClockPanel"></div>';
     return (window as any).EmpTimeClockTab.render(id);
   }, olga);
   await page.getByText('Set a PIN first').waitFor();

@@ -82,7 +82,8 @@ async function load(tab: ScenarioTab, openId?: number): Promise<void> {
   const wanted = list.scenarios.find(({ id }) => id === openId) ?? (tab.draft ? undefined : list.scenarios[0]);
   if (wanted && !list.needs_forecast) openScenario(tab, wanted);
   tab.redraw();
-  if (tab.view === 'builder' && !list.needs_forecast) await runDraft(tab);
+  if (list.needs_forecast) return;
+  await (tab.view === 'compare' && tab.slots.size > 0 ? compare(tab) : runDraft(tab));
 }
 
 function drawTab(tab: ScenarioTab): void {
