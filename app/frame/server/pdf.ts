@@ -154,6 +154,11 @@ export class PdfPaper {
     this.document.rect(x, y, width, height).fill(color);
   }
 
+  /** Whoever clicks there on a screen gets to the address. */
+  link(x: number, y: number, width: number, height: number, address: string): void {
+    this.document.link(x, y, width, height, address);
+  }
+
   /** A PNG or JPEG as large as fits the box; false when the bytes are no such picture. */
   image(
     bytes: Buffer,

@@ -1,0 +1,11 @@
+// All that the online service has to hear, and what it has for us.
+import type { Job } from '../../frame/server/jobs.ts';
+import { processRegistrationPortals } from './registration/poller.ts';
+
+export const cloudJob: Job = {
+  name: 'Exchange sign-up forms with the online service',
+  schedule: '* * * * *',
+  run: async () => {
+    await processRegistrationPortals();
+  },
+};
