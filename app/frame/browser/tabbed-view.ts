@@ -1,6 +1,6 @@
 // A view of several tabs, each a module of its own that reads its data whenever its tab is chosen.
 import { notePlace, type Place } from './address.ts';
-import { draw, html } from './draw.ts';
+import { type Content, draw, html } from './draw.ts';
 import { fillForm } from './form.ts';
 import { activateHelpTips } from './inputs/help-tips.ts';
 import { askFor } from './latest.ts';
@@ -10,7 +10,7 @@ import { mountView, registerView, type ViewMarkup, whileShown } from './view.ts'
 
 export interface ViewTab {
   key: string;
-  title: string;
+  title: Content;
   /** `show` fills the pane; `place` says which record or which filters it is to show. */
   load(): Promise<{ show(pane: HTMLElement, place: Place): unknown }>;
 }
