@@ -7,10 +7,14 @@ import { warnOfLinkSales } from '../../receivables/browser/places.ts';
 
 const integrations = () => import('./integrations.ts');
 const mapping = () => import('./account-mapping.ts');
+const apiKeys = () => import('./api-keys.ts');
+const webhooks = () => import('./webhooks.ts');
 const skippedItems = () => import('./skipped-items.ts');
 
 export const entry: AreaEntry = {
   modals: [
+    { id: 'apiKeyModal', load: apiKeys },
+    { id: 'webhookModal', load: webhooks },
     { id: 'integrationMappingModal', load: mapping },
     { id: 'integrationIssuesModal', load: skippedItems },
     { id: 'integrationSyncLogModal', load: () => import('./sync-activity.ts') },
@@ -24,6 +28,15 @@ export const entry: AreaEntry = {
       'loadIntegrationCatalog',
       'syncIntegrationNow',
     ),
+    offer(apiKeys, 'loadApiKeys', 'openCreateApiKeyModal', 'revokeApiKey'),
+    offer(
+      webhooks,
+      'deleteWebhookEndpoint',
+      'loadWebhookEndpoints',
+      'openAddWebhookModal',
+      'testWebhookEndpoint',
+      'viewWebhookDeliveries',
+    ),
     offer(mapping, 'openIntegrationMapping'),
     offer(skippedItems, 'viewIntegrationIssues'),
     offer(() => import('./sync-activity.ts'), 'viewIntegrationSyncLog'),
@@ -35,6 +48,16 @@ export const entry: AreaEntry = {
       title: 'Connected services',
       isOffered: isAtHome,
       show: async (container) => (await integrations()).showIntegrations(container),
+    },
+    {
+      section: 'api-keys',
+      title: 'API keys',
+      show: async (container) => (await apiKeys()).showApiKeys(container),
+    },
+    {
+      section: 'api-keys',
+      title: 'Webhooks',
+      show: async (container) => (await webhooks()).showWebhooks(container),
     },
   ],
 };

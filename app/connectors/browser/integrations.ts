@@ -19,6 +19,7 @@ import {
   type SyncCounts,
 } from '../common/integrations.ts';
 import { integrationsChanged, onIntegrationsChanged } from './changes.ts';
+import { integrationsEmptyState } from './empty-state.ts';
 import styles from './integrations.css' with { type: 'text' };
 
 addStyles(styles);
@@ -53,7 +54,7 @@ export async function loadIntegrationCatalog(): Promise<void> {
     renderIntegrationCatalog();
   } catch (error) {
     if (!(error instanceof RequestError)) throw error;
-    draw(place, emptyState('warning', 'Could not load integrations', 'Refresh the page to try again.'));
+    draw(place, integrationsEmptyState('warning', 'Could not load integrations', 'Refresh the page to try again.'));
   }
 }
 
@@ -73,14 +74,11 @@ async function askAbout({ slug }: CatalogEntry): Promise<void> {
   else mapped.delete(slug);
 }
 
-const emptyState = (name: IconName, title: string, text: string) =>
-  html`<div class="empty-state">${icon(name, 'icon-large')}<strong>${title}</strong><p>${text}</p></div>`;
-
 export function renderIntegrationCatalog(): void {
   if (!place) return;
   if (catalog.length === 0) {
     const text = 'This looks like a setup problem — please contact support.';
-    draw(place, emptyState('link', 'No integrations found', text));
+    draw(place, integrationsEmptyState('link', 'No integrations found', text));
     return;
   }
   const of = (status: string) => catalog.filter((provider) => provider.status === status);

@@ -10,6 +10,7 @@ import { request } from '../../frame/browser/request.ts';
 import { mayWrite } from '../../frame/browser/state.ts';
 import type { SkippedItem, UnmatchedLine } from '../common/integrations.ts';
 import { integrationsChanged } from './changes.ts';
+import { integrationsEmptyState } from './empty-state.ts';
 import styles from './skipped-items.css' with { type: 'text' };
 
 addStyles(styles);
@@ -36,8 +37,11 @@ async function show(slug: string, name: string): Promise<void> {
     document.getElementById('integrationIssues')!,
     issues.length > 0
       ? html`<ul class="skipped-items" tabindex="-1" autofocus>${issues.map(itemTemplate)}</ul>`
-      : html`<div class="empty-state">${icon('complete', 'icon-large')}<strong>Nothing was skipped</strong>
-          <p>Everything that ${name} has reported is recorded, or waits for the next sync.</p></div>`,
+      : integrationsEmptyState(
+          'complete',
+          'Nothing was skipped',
+          `Everything that ${name} has reported is recorded, or waits for the next sync.`,
+        ),
   );
   for (const select of modal.querySelectorAll<HTMLSelectElement>('select[data-external]'))
     itemPicker(select, { placeholder: 'Choose the matching item', waits: true });

@@ -4,6 +4,7 @@ import { formatMoment } from '../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../frame/browser/modal.ts';
 import { request } from '../../frame/browser/request.ts';
 import type { SyncLogEntry } from '../common/integrations.ts';
+import { deliveryBadge } from './delivery-badge.ts';
 
 mountModal({
   id: 'integrationSyncLogModal',
@@ -27,14 +28,11 @@ export function viewIntegrationSyncLog(connectionId: number): Promise<boolean> {
 const logTable = (entries: readonly SyncLogEntry[]): TemplateResult =>
   html`<div class="table-wrap"><table class="table"><thead><tr><th>What</th><th class="col-status">Result</th><th>Records</th>
     <th>When</th></tr></thead><tbody>${entries.map(
-      (entry) => html`<tr><td>${entry.sync_type}</td><td>${resultBadge(entry.status)}</td><td>${recordsOf(entry)}</td>
+      (
+        entry,
+      ) => html`<tr><td>${entry.sync_type}</td><td>${deliveryBadge(entry.status === 'success' ? 'delivered' : entry.status)}</td><td>${recordsOf(entry)}</td>
         <td>${formatMoment(entry.started_at)}</td></tr>`,
     )}</tbody></table></div>`;
-
-function resultBadge(status: string): TemplateResult {
-  if (status === 'success') return html`<span class="status status-paid">delivered</span>`;
-  return html`<span class="status ${status === 'failed' ? 'status-overdue' : ''}">${status}</span>`;
-}
 
 function recordsOf({ records_created, records_skipped, records_failed }: SyncLogEntry): string {
   const failed = records_failed > 0 ? `, ${records_failed} failed` : '';

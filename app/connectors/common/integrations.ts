@@ -75,6 +75,20 @@ export interface SkippedItem {
   external_id: string | null;
 }
 
+/** A client of a service who may be a customer that is on file already. */
+export interface WaitingContact {
+  id: number;
+  external_id: string;
+  external_name: string | null;
+  external_email: string | null;
+  external_postcode: string | null;
+  candidates: { id: number; customer_name: string; email: string | null; zip: string | null }[];
+  /** A word for why nobody but people can tell. */
+  basis: string | null;
+  status: string;
+  created_at: string;
+}
+
 export interface SyncCounts {
   posted: number;
   skipped: number;

@@ -14,7 +14,8 @@ interface Rule {
 
 export type AllowListAnswer = { allowed: true } | { allowed: false; status: 403; error: string };
 
-const developerDocumentation = `${branding.company.website}/developers`;
+/** For people who write programs against the API. */
+export const developerDocumentation = `${branding.company.website}/developers`;
 
 /** Lists of records that programs read, create and change, one record at a time. */
 const records = 'customers|vendors|products|invoices|estimates|sales-receipts|bills|time-entries|transactions';

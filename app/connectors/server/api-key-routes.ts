@@ -3,7 +3,7 @@ import { fieldsOf } from '../../frame/common/field-rules.ts';
 import { query } from '../../frame/server/database.ts';
 import { badRequest, forbidden, notFound } from '../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../frame/server/routes.ts';
-import { readScopes } from './api-allow-list.ts';
+import { developerDocumentation, readScopes } from './api-allow-list.ts';
 import { generateApiKey } from './api-keys.ts';
 
 const longestName = 120;
@@ -20,7 +20,7 @@ export const apiKeyRoutes: Route[] = [
          FROM api_keys WHERE company_id = $1 ORDER BY created_at DESC, id DESC`,
         [call.companyId],
       );
-      return { keys: rows };
+      return { keys: rows, documentation_url: developerDocumentation };
     },
   },
   {

@@ -11,9 +11,11 @@ import { beginConnection, claimConnection, completePendingConnections } from './
 import { disconnect } from './connections/disconnecting.ts';
 import { getCatalogForCompany } from './connections/providers.ts';
 import { connectors, mappingModuleFor } from './connectors.ts';
+import { addWaitingContact, linkWaitingContact, listWaitingContacts } from './contacts/review.ts';
 import { loadChart, type MappingField, type MappingModule } from './mapping/mapping-module.ts';
 import { listSkippedItems, matchItems, retryItem } from './records/skipped-items.ts';
-import { addSummary, syncCompany } from './runtime/passes.ts';
+import { syncCompany } from './runtime/passes.ts';
+import { addSummary, emptySummary } from './runtime/summary.ts';
 import { areLinkSalesRecorded } from './shops/link-sales.ts';
 
 /** Who opens the books to an outside account, or ends that. */
@@ -63,7 +65,7 @@ export const integrationRoutes: Route[] = [
     failure: 'Could not check connections',
     handle: async (call) => {
       const completed = await completePendingConnections(authorOf(call));
-      const sync = { posted: 0, skipped: 0, failed: 0, details: [] };
+      const sync = emptySummary();
       for (const connector of connectors) addSummary(sync, await syncCompany(connector, call.companyId, 'manual'));
       const { posted, skipped, failed } = sync;
       return { completed, sync: { posted, skipped, failed } };
@@ -126,6 +128,36 @@ export const integrationRoutes: Route[] = [
       refuseKeys(call, 'match integration items');
       const matched = await matchItems(call.companyId, pathId(call, 'Item not found'), fieldsOf(call.body).matches);
       return { success: true, matched };
+    },
+  },
+  {
+    method: 'GET',
+    path: '/api/integrations/:slug/client-matches',
+    failure: 'Failed to load contacts awaiting review',
+    handle: async (call) => {
+      const matches = await listWaitingContacts(call.companyId, call.params.slug!);
+      return { matches, count: matches.length };
+    },
+  },
+  {
+    method: 'POST',
+    path: '/api/integrations/client-matches/:id/link',
+    failure: 'Failed to link that contact',
+    handle: async (call) => {
+      refuseKeys(call, 'resolve contact matches');
+      const { customer_id } = fieldsOf(call.body);
+      const id = pathId(call, 'That contact is not awaiting review.');
+      return { success: true, customer_id: await linkWaitingContact(authorOf(call), id, customer_id) };
+    },
+  },
+  {
+    method: 'POST',
+    path: '/api/integrations/client-matches/:id/create',
+    failure: 'Failed to create that customer',
+    handle: async (call) => {
+      refuseKeys(call, 'resolve contact matches');
+      const id = pathId(call, 'That contact is not awaiting review.');
+      return { success: true, customer_id: await addWaitingContact(authorOf(call), id) };
     },
   },
   {

@@ -32,10 +32,10 @@ export async function readCustomerNames(
   return rows;
 }
 
-export async function readCustomers(client: Runner, companyId: number, includeInactive: boolean): Promise<PartyRow[]> {
+export async function readCustomers(client: Runner, companyId: number, filter: PartyFilter): Promise<PartyRow[]> {
   const { rows } = await client.query<PartyRow>(
-    `SELECT *, 0 AS balance FROM customers WHERE company_id = $1 AND (is_active OR $2) ORDER BY customer_name`,
-    [companyId, includeInactive],
+    `SELECT *, 0 AS balance FROM customers WHERE ${partyFilterSql(customerKind)} ORDER BY customer_name`,
+    [companyId, filter.includeInactive, filter.search],
   );
   return rows;
 }

@@ -2,7 +2,7 @@
 import { textOrNull } from '../../frame/common/field-rules.ts';
 import { type Actor, auditChange } from '../../frame/server/audit.ts';
 import { refuseDuplicate, refuseInUse } from '../../frame/server/conflicts.ts';
-import { type Runner, transaction } from '../../frame/server/database.ts';
+import { type Runner, type Transaction, transaction } from '../../frame/server/database.ts';
 import type { Paging } from '../../frame/server/paging.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { answerOnce, type KeyedRequest } from '../../frame/server/request-keys.ts';
@@ -58,7 +58,7 @@ export function saveParty(
   actor: Actor,
   request: KeyedRequest,
 ): Promise<{ id: number }> {
-  const { table, nameColumn, entityType, word } = kind;
+  const { table, entityType, word } = kind;
   return refuseDuplicate(badRequest(`A ${entityType} with this name already exists`), () =>
     transaction((client) =>
       answerOnce(client, request, async () => {
@@ -66,15 +66,52 @@ export function saveParty(
           ? await updateRow<PartyRow>(client, table, companyId, id, columns)
           : await insertRow<PartyRow>(client, table, companyId, columns);
         if (!party) throw notFound(`${word} not found`);
-        await invalidateReportCache(companyId, client);
-        const action = id ? 'update' : 'create';
-        const summary = `${word} ${action}d: ${party[nameColumn]}`;
-        auditChange(client, companyId, actor, entityType, party.id, action, summary);
-        client.afterCommit(() => announceParty(kind, party, id ? 'updated' : 'created'));
+        await noteSavedParty(client, kind, party, id ? 'update' : 'create', actor);
         return { id: party.id };
       }),
     ),
   );
+}
+
+async function noteSavedParty(
+  client: Transaction,
+  kind: PartyKind,
+  party: PartyRow,
+  action: 'create' | 'update',
+  actor: Actor,
+): Promise<void> {
+  const { nameColumn, entityType, word } = kind;
+  await invalidateReportCache(party.company_id, client);
+  const summary = `${word} ${action}d: ${party[nameColumn]}`;
+  auditChange(client, party.company_id, actor, entityType, party.id, action, summary);
+  client.afterCommit(() => announceParty(kind, party, `${action}d`));
+}
+
+/**
+ * Creates a party under the first of these names that is free, for programs that nobody can ask for another one. Null when all
+ * are taken. Nothing fails on the way, so that the caller's transaction goes on.
+ */
+export async function createUnderFreeName(
+  client: Transaction,
+  kind: PartyKind,
+  companyId: number,
+  names: readonly string[],
+  columns: Columns,
+  actor: Actor,
+): Promise<number | null> {
+  const given = Object.keys(columns);
+  for (const name of names) {
+    const { rows } = await client.query<PartyRow>(
+      `INSERT INTO ${kind.table} (${['company_id', kind.nameColumn, ...given].join(', ')})
+       VALUES ($1, $2${given.map((_, index) => `, $${index + 3}`).join('')})
+       ON CONFLICT (company_id, ${kind.nameColumn}) DO NOTHING RETURNING *`,
+      [companyId, name, ...Object.values(columns)],
+    );
+    if (!rows[0]) continue;
+    await noteSavedParty(client, kind, rows[0], 'create', actor);
+    return rows[0].id;
+  }
+  return null;
 }
 
 /** Tells other programs of a stored party. Called when it is committed. */

@@ -53,7 +53,7 @@ export const partyRoutes: Route[] = [
   {
     method: 'GET',
     path: '/api/customers',
-    handle: (call) => readCustomers(database, call.companyId, includeInactive(call)),
+    handle: (call) => readCustomers(database, call.companyId, filterOf(call)),
   },
   {
     method: 'GET',
@@ -120,7 +120,10 @@ function savingRoutes(
 ): Route[] {
   const { table, entityType, word } = kind;
   const save = async (call: CompanyCall, id: number | null) => {
-    const columns = await columnsOf(call, acceptedBody(check(camelCased(call.body))));
+    const sent = camelCased(call.body);
+    const named = id === null ? sent : { ...(await storedName(call, kind, id, sent)), ...sent };
+    const all = await columnsOf(call, acceptedBody(check(named)));
+    const columns = id !== null && call.isApiKeyRequest ? onlySent(all, sent) : all;
     const request = keyedRequest(call.companyId, { ...withoutTaxNumber(call.body), id });
     const party = await saveParty(kind, call.companyId, id, columns, actorOf(call), request);
     const message = `${word} ${id === null ? 'created' : 'updated'} successfully`;
@@ -130,6 +133,18 @@ function savingRoutes(
     { method: 'POST', path: `/api/${table}`, handle: async (call) => created(await save(call, null)) },
     { method: 'PUT', path: `/api/${table}/:id`, handle: (call) => save(call, pathId(call, `${word} not found`)) },
   ];
+}
+
+async function storedName(call: CompanyCall, kind: PartyKind, id: number, sent: object): Promise<object> {
+  const [name] = Object.keys(camelCased({ [kind.nameColumn]: '' }));
+  if (name! in sent) return {};
+  return { [name!]: (await findParty(database, kind, call.companyId, id))[kind.nameColumn] };
+}
+
+/** Forms send the whole record, and leave out what was cleared; other programs send only what changes. */
+function onlySent(columns: Columns, sent: object): Columns {
+  const isSent = (column: string) => Object.keys(camelCased({ [column]: '' }))[0]! in sent;
+  return Object.fromEntries(Object.entries(columns).filter(([column]) => isSent(column) || column.startsWith('tax_')));
 }
 
 /** Nobody may find the number out from the kept digest of the request. */

@@ -140,6 +140,9 @@ export const integrationSchema: SchemaSection[] = [
         ON integration_client_matches (company_id, provider_slug, status);
       CREATE INDEX IF NOT EXISTS integration_client_matches_by_contact
         ON integration_client_matches (connection_id, external_id);
+      -- People are asked about each client once.
+      CREATE UNIQUE INDEX IF NOT EXISTS integration_client_matches_open
+        ON integration_client_matches (connection_id, external_id) WHERE status = 'pending';
       CREATE INDEX IF NOT EXISTS integration_client_matches_by_customer
         ON integration_client_matches (resolved_customer_id) WHERE resolved_customer_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS integration_client_matches_by_user

@@ -1,5 +1,6 @@
 // What a connector says of its service. Everything else, from fetching a record to the entry in the books, is done for it by
 // `passes.ts` and what stands beside it.
+import type { Author } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import type { AccountMapping, Answers, MappingModule } from '../mapping/mapping-module.ts';
 
@@ -20,6 +21,7 @@ export interface Connector {
     client: Transaction,
     connection: ConnectionRow,
     entries: readonly ConnectorEntry[],
+    author: Author,
   ): Promise<ReadonlyMap<ConnectorEntry, number>>;
   /** Called after the entry is in the books. Whatever it does, the entry stands. */
   onPosted?(posted: PostedRecord): Promise<void>;
@@ -54,6 +56,13 @@ export interface Handler<Normal = any> {
   object?: string;
   /** The service's record as the builder reads it, or null for one that can't be read. */
   normalize(record: Fields): Normal | null;
+  /**
+   * The record is a client there, and `normalize` answers a `Contact`. It posts nothing, and becomes a customer before anything else
+   * is recorded, whether or not accounts are chosen.
+   */
+  isContact?: true;
+  /** The handler that the record belongs to, for services that report several kinds under one name. */
+  turnsInto?(record: Normal): Handler | null;
   /** Null where nothing is posted. */
   build: ((record: Normal, mapping: AccountMapping, options: BuildOptions) => BuildResult) | null;
   /** Records that this one counts on. Those that the books lack are fetched and posted before it. */
@@ -77,6 +86,8 @@ export interface BuildOptions {
   base_currency: string;
   /** What was answered when the mapping was saved. */
   answers: Answers;
+  /** Accounts with clients' money by their ids. They may have become that after they were chosen. */
+  trustAccounts?: ReadonlyMap<number, string>;
 }
 
 export interface Refused {
@@ -220,3 +231,13 @@ export async function readConnections(client: Runner, companyId: number, slug: s
   );
   return rows;
 }
+
+export function findHandler({ handlers }: Connector, { event_type }: { event_type: string }): Handler | undefined {
+  const type = event_type.trim().toLowerCase();
+  return Object.hasOwn(handlers, type) ? handlers[type] : undefined;
+}
+
+export const withoutIdentifier = refuse(
+  'no_identifier',
+  'This notification arrived without an identifier, so there was nothing to look up.',
+);

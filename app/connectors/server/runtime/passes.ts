@@ -9,7 +9,7 @@ import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { authorOfCompany } from '../../../receivables/server/company-author.ts';
 import { applyProviderDisconnect, isDisconnectEvent } from '../connections/disconnecting.ts';
 import { pullEvents } from '../connections/event-intake.ts';
-import { booksRefused, type SavedMapping } from '../mapping/mapping-store.ts';
+import { booksRefused, mappingIncomplete, type SavedMapping } from '../mapping/mapping-store.ts';
 import { logSync } from '../records/sync-log.ts';
 import {
   type BuildOptions,
@@ -17,31 +17,20 @@ import {
   type Connector,
   type ConnectorEntry,
   type Fields,
+  findHandler,
   type Handler,
   type NeededRecord,
   type Refused,
   readConnections,
+  withoutIdentifier,
 } from './connector.ts';
+import { ContactPass } from './contact-pass.ts';
 import { addEvents, type Ending, type EventRow, endEvents, MAX_ATTEMPTS, takePending } from './events.ts';
 import { type Hydration, makeRelayHydrator } from './hydration.ts';
 import { alreadyAccepted } from './payouts.ts';
 import { type Recorded, recordEntries } from './posting.ts';
 import { relieveSale } from './stock.ts';
-
-export interface Summary {
-  posted: number;
-  skipped: number;
-  failed: number;
-  /** Why a pass stopped, and what it skipped. */
-  details: { event_id?: string; reason: string; retry_after?: unknown }[];
-}
-
-const emptySummary = (): Summary => ({ posted: 0, skipped: 0, failed: 0, details: [] });
-
-export function addSummary(sum: Summary, more: Summary): void {
-  for (const count of ['posted', 'skipped', 'failed'] as const) sum[count] += more[count];
-  sum.details.push(...more.details);
-}
+import { addSummary, emptySummary, type Summary } from './summary.ts';
 
 /** A pass for each connector, a few minutes apart. The first ones run soon after the start: the relay has kept what came meanwhile. */
 export function passesOf(connectors: readonly Connector[]): Job[] {
@@ -91,17 +80,19 @@ export async function syncCompany(connector: Connector, companyId: number, trigg
   return processPendingEvents(connector, companyId, trigger);
 }
 
-/** Without a saved mapping nothing is recorded, and everything waits. */
+/** Without a saved mapping nothing is posted, and everything waits but clients: people may have to say who they are. */
 export async function processPendingEvents(connector: Connector, companyId: number, trigger: string): Promise<Summary> {
   const sum = emptySummary();
   await noteFacts(connector, companyId);
-  const saved = await connector.mapping.getMapping(companyId);
-  if (!saved) return sum;
   const author = await authorOfCompany(companyId);
-  const options = { base_currency: await readCurrency(companyId), answers: saved.options };
+  const saved = await connector.mapping.getMapping(companyId);
+  const options = saved && { ...(await readBooks(companyId)), answers: saved.options };
   // Nobody is there to agree to the reopening of a closed year.
   await actAs({ ...author.actor, agreed: [] }, async () => {
     for (const connection of await readConnections(database, companyId, connector.slug)) {
+      const contacts = new ContactPass(connector, connection, author, sum);
+      if (!(await contacts.run(trigger))) return;
+      if (!saved || !options) continue;
       const pass = new Pass(connector, connection, author, saved, options);
       addSummary(sum, await pass.run(trigger));
       if (pass.isStopped) return;
@@ -128,12 +119,16 @@ async function noteFacts(connector: Connector, companyId: number): Promise<void>
 
 const mostFacts = 1000;
 
-async function readCurrency(companyId: number): Promise<string> {
-  const { rows } = await database.query<{ base_currency: string | null }>(
-    'SELECT base_currency FROM companies WHERE id = $1',
+async function readBooks(companyId: number): Promise<Omit<BuildOptions, 'answers'>> {
+  const { rows } = await database.query<{ base_currency: string | null; id: number | null; account_name: string }>(
+    `SELECT base_currency, account.id, account_name FROM companies
+     LEFT JOIN accounts account ON company_id = companies.id AND is_trust_account WHERE companies.id = $1`,
     [companyId],
   );
-  return rows[0]?.base_currency?.toUpperCase() || 'USD';
+  return {
+    base_currency: rows[0]?.base_currency?.toUpperCase() || 'USD',
+    trustAccounts: new Map(rows.flatMap(({ id, account_name }) => (id === null ? [] : [[id, account_name]]))),
+  };
 }
 
 /** An event whose record was read, and what is to be posted for it. */
@@ -145,6 +140,20 @@ interface Prepared {
   entries: readonly ConnectorEntry[];
   skipped: readonly Refused[];
   needed: readonly NeededRecord[];
+}
+
+interface ReadRecord {
+  ok: true;
+  record: any;
+  handler: Handler;
+  entries: readonly ConnectorEntry[];
+  skipped: readonly Refused[];
+}
+
+/** A record is listed once, with all that is wrong with it. What another choice of accounts may mend decides how it is tried again. */
+function inOne(skipped: readonly Refused[]): Refused | undefined {
+  const first = skipped.find((refused) => refused.reason === mappingIncomplete) ?? skipped[0];
+  return first && { ...first, message: skipped.map((refused) => refused.message).join(' ') };
 }
 
 type Reason = Pick<Refused, 'reason' | 'message' | 'isPassing'>;
@@ -251,6 +260,8 @@ class Pass {
     if (!this.connector.isHydrated) return events;
     const latest = new Map(events.map((event) => [this.keyOf(event) ?? event.id, event]));
     return events.filter((event) => {
+      // One that could not be matched waits for the next pass.
+      if (this.handlerOf(event)?.isContact) return false;
       const key = this.keyOf(event);
       if (latest.get(key ?? event.id) === event) return true;
       endings.push({ event, status: 'processed' });
@@ -258,9 +269,8 @@ class Pass {
     });
   }
 
-  private handlerOf({ event_type }: Pick<EventRow, 'event_type'>): Handler | undefined {
-    const type = event_type.trim().toLowerCase();
-    return Object.hasOwn(this.connector.handlers, type) ? this.connector.handlers[type] : undefined;
+  private handlerOf(event: Pick<EventRow, 'event_type'>): Handler | undefined {
+    return findHandler(this.connector, event);
   }
 
   private keyOf(event: EventRow): string | null {
@@ -287,23 +297,19 @@ class Pass {
   private async prepare(event: EventRow): Promise<Step> {
     const { connector, connection } = this;
     if (isDisconnectEvent(connector.slug, event.event_type)) return { ending: await this.disconnect(event) };
-    const handler = this.handlerOf(event);
-    if (!handler) return { ending: { event, status: 'processed' } };
+    const reported = this.handlerOf(event);
+    if (!reported) return { ending: { event, status: 'processed' } };
     const payload = event.payload ?? {};
-    const id = this.idOf(payload, handler);
-    if (!id)
-      return this.skip(event, null, {
-        reason: 'no_identifier',
-        message: 'This notification arrived without an identifier, so there was nothing to look up.',
-      });
-    const recordKey = `${handler.type} ${id}`;
+    const id = this.idOf(payload, reported);
+    if (!id) return this.skip(event, null, withoutIdentifier);
+    const recordKey = `${reported.type} ${id}`;
     const answer: Hydration = connector.isHydrated
-      ? await this.hydrate(connection.relay_install_id, handler.object ?? handler.type, id)
+      ? await this.hydrate(connection.relay_install_id, reported.object ?? reported.type, id)
       : { ok: true, object: payload };
     if (!answer.ok) return this.handleHydrationFailure(event, recordKey, answer);
-    const read = this.read(handler, answer.object);
+    const read = this.read(reported, answer.object);
     if (!read.ok) return this.skip(event, recordKey, read);
-    const { record, entries, skipped } = read;
+    const { record, handler, entries, skipped } = read;
     const hasStock = this.options.answers.track_inventory === true && connector.stockOf?.(record, handler);
     const needed = handler.needs?.(record) ?? [];
     if (entries.length + skipped.length + needed.length === 0 && !hasStock)
@@ -311,17 +317,17 @@ class Pass {
     return { prepared: { event, handler, recordKey, record, entries, skipped, needed } };
   }
 
-  private read(
-    handler: Handler,
-    object: Fields,
-  ): Refused | { ok: true; record: any; entries: readonly ConnectorEntry[]; skipped: readonly Refused[] } {
+  private read(handler: Handler, object: Fields): Refused | ReadRecord {
     const record = handler.normalize(object);
     if (record === null) return { ok: false, reason: 'unreadable', message: this.unreadable() };
+    const other = handler.turnsInto?.(record);
+    if (other) return this.read(other, object);
     const built = handler.build?.(record, this.saved.account_mapping, this.options) ?? { ok: true, entries: [] };
     if (!built.ok) return built;
     const skipped = built.skipped ?? [];
-    if (built.entries.length === 0 && skipped[0]) return skipped[0];
-    return { ok: true, record, entries: built.entries, skipped };
+    const refused = inOne(skipped);
+    if (built.entries.length === 0 && refused) return refused;
+    return { ok: true, record, handler, entries: built.entries, skipped };
   }
 
   private skip(event: EventRow, recordKey: string | null, refused: Reason): { ending: Ending } {
@@ -450,7 +456,7 @@ class Pass {
     if (outcomes.some((outcome) => outcome.isNew)) this.sum.posted += 1;
     const refusal = outcomes.find((outcome) => outcome.refusal)?.refusal;
     if (refusal?.reason === booksRefused) return this.failed(prepared, refusal.message, booksRefused);
-    const skipped = refusal ?? prepared.skipped[0];
+    const skipped = refusal ?? inOne(prepared.skipped);
     if (skipped) return this.skip(event, recordKey, skipped).ending;
     const message = await this.moveGoods(prepared, outcomes[0]?.transactionId ?? null);
     if (!message) return { event, recordKey, status: 'processed' };

@@ -345,12 +345,12 @@ function notePayment(
 
 /** A customer who can't be found keeps no money out of the books. */
 async function findCustomers(
-  { client, connector, connection }: Recording,
+  { client, author, connector, connection }: Recording,
   entries: readonly ConnectorEntry[],
 ): Promise<ReadonlyMap<ConnectorEntry, number>> {
   if (!connector.resolveCustomers || entries.length === 0) return new Map();
   try {
-    return await client.savepoint(() => connector.resolveCustomers!(client, connection, entries));
+    return await client.savepoint(() => connector.resolveCustomers!(client, connection, entries, author));
   } catch (error) {
     console.error(`[${connector.label}] customer lookup failed, posting unattached:`, (error as Error).message);
     return new Map();
