@@ -9,6 +9,7 @@ const integrations = () => import('./integrations.ts');
 const mapping = () => import('./account-mapping.ts');
 const apiKeys = () => import('./api-keys.ts');
 const webhooks = () => import('./webhooks.ts');
+const contacts = () => import('./waiting-contacts.ts');
 const skippedItems = () => import('./skipped-items.ts');
 
 export const entry: AreaEntry = {
@@ -17,6 +18,7 @@ export const entry: AreaEntry = {
     { id: 'webhookModal', load: webhooks },
     { id: 'integrationMappingModal', load: mapping },
     { id: 'integrationIssuesModal', load: skippedItems },
+    { id: 'clientMatchesModal', load: contacts },
     { id: 'integrationSyncLogModal', load: () => import('./sync-activity.ts') },
   ],
   published: [
@@ -38,6 +40,7 @@ export const entry: AreaEntry = {
       'viewWebhookDeliveries',
     ),
     offer(mapping, 'openIntegrationMapping'),
+    offer(contacts, 'viewClientMatches'),
     offer(skippedItems, 'viewIntegrationIssues'),
     offer(() => import('./sync-activity.ts'), 'viewIntegrationSyncLog'),
   ],

@@ -29,6 +29,7 @@ let catalog: CatalogEntry[] = [];
 /** What was asked of each connected service. One that didn't answer is missing, which means neither zero nor unmapped. */
 const skippedCounts = new Map<string, number>();
 const mapped = new Map<string, boolean>();
+const contactCounts = new Map<string, number>();
 /** Pages on which connections wait to be allowed, for a browser that has kept the window from opening. */
 const approvalPages = new Map<string, string>();
 
@@ -64,14 +65,17 @@ const activeConnection = (provider: CatalogEntry): ListedConnection | undefined 
 /** A count that can't be had leaves the others, and the list, as they are. */
 async function askAbout({ slug }: CatalogEntry): Promise<void> {
   const path = `/api/integrations/${slug}`;
-  const [issues, mapping] = await Promise.allSettled([
+  const [issues, mapping, contacts] = await Promise.allSettled([
     request<{ count: number; issues: SkippedItem[] }>('GET', `${path}/issues`),
     request<{ mapping: object | null }>('GET', `${path}/mapping`),
+    request<{ count: number }>('GET', `${path}/client-matches`),
   ]);
   if (issues.status === 'fulfilled') skippedCounts.set(slug, issues.value.count);
   else skippedCounts.delete(slug);
   if (mapping.status === 'fulfilled') mapped.set(slug, mapping.value.mapping !== null);
   else mapped.delete(slug);
+  if (contacts.status === 'fulfilled') contactCounts.set(slug, contacts.value.count);
+  else contactCounts.delete(slug);
 }
 
 export function renderIntegrationCatalog(): void {
@@ -120,10 +124,17 @@ function connectionLine({ slug, name }: CatalogEntry, connection: ListedConnecti
   if (status !== 'active')
     return html`<p class="status ${last_error ? 'status-soon' : 'status-void'}">${last_error ?? `${account ?? name} is disconnected`}</p>`;
   const skipped = skippedCounts.get(slug) ?? 0;
+  const contacts = contactCounts.get(slug) ?? 0;
   return html`<p class="status status-paid">${account ?? 'Connected'} · ${last_synced_at ? `synced ${ago(last_synced_at)}` : 'not synced yet'}</p>
     ${
       mapped.get(slug) === false
         ? html`<p class="status status-soon">Nothing is recorded until you choose accounts for it</p>`
+        : nothing
+    }
+    ${
+      contacts > 0
+        ? html`<p class="status status-soon"><button type="button" class="btn-link"
+            @click=${() => openContacts(slug, name)}>${countOf(contacts, 'contact')} to confirm</button></p>`
         : nothing
     }
     ${
@@ -136,6 +147,8 @@ function connectionLine({ slug, name }: CatalogEntry, connection: ListedConnecti
 
 const openSkipped = async (slug: string, name: string) =>
   (await import('./skipped-items.ts')).viewIntegrationIssues(slug, name);
+const openContacts = async (slug: string, name: string) =>
+  (await import('./waiting-contacts.ts')).viewClientMatches(slug, name);
 const openMapping = async (slug: string, name: string) =>
   (await import('./account-mapping.ts')).openIntegrationMapping(slug, name);
 
@@ -167,6 +180,9 @@ function menuOf(provider: CatalogEntry): TemplateResult {
     aria-haspopup="menu" @click=${open}>${icon('more')}</button>`;
 }
 
+/** Their clients become customers here. */
+const withContacts = ['jobber', 'clio'];
+
 function menuItems({ slug, name, connectable, connections }: CatalogEntry): MenuItem[] {
   const items: MenuItem[] = [];
   const living = connections.filter((connection) => connection.status !== 'disconnected');
@@ -174,6 +190,9 @@ function menuItems({ slug, name, connectable, connections }: CatalogEntry): Menu
     items.push(
       { text: 'Accounts', icon: 'accounts', run: () => openMapping(slug, name) },
       { text: 'Skipped items', icon: 'warning', run: () => openSkipped(slug, name) },
+      ...(withContacts.includes(slug)
+        ? [{ text: 'Contacts', icon: 'people' as const, run: () => openContacts(slug, name) }]
+        : []),
     );
   const isNamed = connections.length > 1;
   for (const { id, display_name, status } of latestOf(connections)) {

@@ -70,7 +70,7 @@ const listed: readonly Listed[] = [
     direction: 'inbound',
     icon: 'people',
     short_description: 'Invoices, payments and payouts of your jobs, with their customers.',
-    status: 'coming_soon',
+    status: 'available',
   },
   {
     slug: 'clio',
@@ -79,9 +79,9 @@ const listed: readonly Listed[] = [
     vertical_slug: 'law_firm',
     auth_type: 'oauth2',
     direction: 'inbound',
-    icon: '⚖️',
+    icon: 'scales',
     short_description: 'Bills and their payments, with the matters that they belong to.',
-    status: 'coming_soon',
+    status: 'available',
   },
   {
     slug: 'zapier',
@@ -228,7 +228,7 @@ export const catalogSeed: SchemaSection = {
 };
 
 /** Shown as available while the catalog still says "coming_soon": databases keep the rows with which they began. */
-const PREVIEW_SLUGS: ReadonlySet<string> = new Set([]);
+const PREVIEW_SLUGS: ReadonlySet<string> = new Set(['jobber', 'clio']);
 
 export const listingOf = (slug: string): string | null =>
   Object.hasOwn(MARKETPLACE_INSTALL, slug) ? MARKETPLACE_INSTALL[slug]!.listing_url : null;

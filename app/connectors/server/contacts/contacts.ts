@@ -1,6 +1,7 @@
 // Clients of outside services become customers here, each one. A link remembers which, and leads all their entries there.
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
+import { isDeadlock } from '../../../ledger/server/journal/balances.ts';
 import { customerKind } from '../../../parties/common/party-kinds.ts';
 import { createUnderFreeName } from '../../../parties/server/parties.ts';
 import type { ConnectionRow } from '../runtime/connector.ts';
@@ -53,6 +54,29 @@ export async function resolveExternalClients(
     resolved.set(contact.id, await resolve(client, author, connection, contact, customers));
   }
   return resolved;
+}
+
+/** The same while money is recorded: a client who can't be put on file keeps neither others from it nor the entry from the books. */
+export async function resolveWhatCan(
+  client: Transaction,
+  author: Author,
+  connection: Connection,
+  contacts: readonly Contact[],
+): Promise<Map<string, Resolution>> {
+  try {
+    return await client.savepoint(() => resolveExternalClients(client, author, connection, contacts));
+  } catch (error) {
+    if (isDeadlock(error)) throw error;
+    if (contacts.length === 1) {
+      console.error('[Integrations] client resolution failed, posting unattached:', (error as Error).message);
+      return new Map();
+    }
+    const resolved = new Map<string, Resolution>();
+    for (const contact of contacts)
+      for (const [id, resolution] of await resolveWhatCan(client, author, connection, [contact]))
+        resolved.set(id, resolution);
+    return resolved;
+  }
 }
 
 async function resolve(

@@ -159,6 +159,7 @@ export const integrationSchema: SchemaSection[] = [
         },
       },
       integration_events: { ids: { payload: null } },
+      tracking_dimension_values: { calledAs: ['tracking_value'] },
       // The customers that a contact resembles are looked for anew.
       integration_client_matches: { ids: { external_payload: null }, inCopies: { candidates: "'[]'" } },
     },

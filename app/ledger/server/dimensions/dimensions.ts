@@ -13,7 +13,12 @@ import { refuseForRestrictions, restrictionKey } from './restriction-tags.ts';
 import { type TrackingList, trackingLists } from './tracking-lists.ts';
 
 export const MAX_CUSTOM_DIMENSIONS_PER_COMPANY = 5;
-export const RESERVED_DIMENSION_KEYS = ['class', 'location', 'supplier', 'property', restrictionKey];
+/** Dimensions that connected services fill. They take none of the places for those that companies define themselves. */
+export const connectorDimensionKeys = ['jobber_job'];
+export const RESERVED_DIMENSION_KEYS = [
+  ...['class', 'location', 'supplier', 'property', restrictionKey],
+  ...connectorDimensionKeys,
+];
 
 const columns = `id, dimension_key, label_singular, label_plural, is_built_in, is_enabled, is_required, display_order,
   created_at, updated_at`;
@@ -23,7 +28,10 @@ export async function readDimensions(client: Runner, companyId: number) {
     `SELECT ${columns} FROM tracking_dimensions WHERE company_id = $1 ORDER BY display_order, id`,
     [companyId],
   );
-  const enabled = dimensions.filter((dimension) => dimension.is_enabled && !dimension.is_built_in).length;
+  const enabled = dimensions.filter(
+    ({ is_enabled, is_built_in, dimension_key: key }) =>
+      is_enabled && !is_built_in && !connectorDimensionKeys.includes(key),
+  ).length;
   return {
     dimensions,
     max_custom_dimensions: MAX_CUSTOM_DIMENSIONS_PER_COMPANY,
@@ -68,7 +76,8 @@ export function updateDimension(companyId: number, id: number, body: unknown): P
   return transaction(async (client) => {
     await lockHierarchies(client, companyId);
     const dimension = await findDimension(client, companyId, id);
-    if (isEnabled && !dimension.is_enabled && !dimension.is_built_in) await refuseAboveCap(client, companyId);
+    const isOwn = !dimension.is_built_in && !connectorDimensionKeys.includes(dimension.dimension_key);
+    if (isEnabled && !dimension.is_enabled && isOwn) await refuseAboveCap(client, companyId);
     if (isRequired) refuseForRestrictions(dimension, 'Most money is free of restrictions, so none can be required.');
     const singular = 'label_singular' in fields ? readLabel(fields.label_singular) : dimension.label_singular;
     const plural = 'label_plural' in fields ? readPlural(fields.label_plural, singular) : dimension.label_plural;
@@ -163,8 +172,9 @@ async function findFreeKey(client: Runner, companyId: number, label: string): Pr
 
 async function refuseAboveCap(client: Runner, companyId: number): Promise<void> {
   const { rows } = await client.query<{ enabled: number }>(
-    `SELECT count(*) AS enabled FROM tracking_dimensions WHERE company_id = $1 AND is_enabled AND NOT is_built_in`,
-    [companyId],
+    `SELECT count(*) AS enabled FROM tracking_dimensions
+     WHERE company_id = $1 AND is_enabled AND NOT is_built_in AND dimension_key <> ALL ($2)`,
+    [companyId, connectorDimensionKeys],
   );
   if (rows[0]!.enabled >= MAX_CUSTOM_DIMENSIONS_PER_COMPANY)
     throw badRequest(
