@@ -19,6 +19,7 @@ import { area as law } from './law/server/entry.ts';
 import { area as ledger } from './ledger/server/entry.ts';
 import { area as matching } from './matching/server/entry.ts';
 import { area as nonprofit } from './nonprofit/server/entry.ts';
+import { area as onboarding } from './onboarding/server/entry.ts';
 import { area as parties } from './parties/server/entry.ts';
 import { area as paymentRequests } from './payment-requests/server/entry.ts';
 import { area as payroll } from './payroll/server/entry.ts';
@@ -65,6 +66,7 @@ export const areas: Area[] = [
   time,
   paymentRequests,
   imports,
+  onboarding,
   nonprofit,
   law,
   travel,

@@ -19,6 +19,7 @@ import { entries as ledger } from './ledger/browser/entry.ts';
 import { entry as matching } from './matching/browser/entry.ts';
 import { entry as nonprofit } from './nonprofit/browser/entry.ts';
 import { entry as government } from './nonprofit/browser/government/entry.ts';
+import { entry as onboarding } from './onboarding/browser/entry.ts';
 import { entry as parties } from './parties/browser/entry.ts';
 import { entry as paymentRequests } from './payment-requests/browser/entry.ts';
 import { entry as payroll } from './payroll/browser/entry.ts';
@@ -63,6 +64,7 @@ startPage([
   time,
   paymentRequests,
   imports,
+  onboarding,
   nonprofit,
   government,
   law,

@@ -59,11 +59,13 @@ function uniqueName(kind: string): string {
   return `${kind}${namesGiven}`;
 }
 
-/** Registers a user. */
+/** Registers a user, who has been asked already how they would like to work. */
 export async function register(url: string, username = uniqueName('user')): Promise<Session> {
   const email = `${username.toLowerCase()}@example.com`;
   const answer = await call(url, {}, 'POST', '/api/register', { username, email, password: 'correct horse' });
   const { token, user } = expectSuccess(answer);
+  // The question with which screen to begin would stand before every other one.
+  await query('INSERT INTO user_app_settings (user_id, home_prompt_dismissed_at) VALUES ($1, now())', [user.id]);
   return sessionOf(url, { userId: user.id, username, token }, null);
 }
 

@@ -21,6 +21,8 @@ export interface ViewEntry {
   group?: string;
   /** Stands first in its group, whatever the order of the areas. */
   leads?: boolean;
+  /** Offered as the screen to begin with, although the navigation doesn't list it. */
+  isHome?: true;
   /** Shown in the navigation to the installation's primary administrator only. */
   adminOnly?: boolean;
   /** Whether the user's role and permissions open the view. It is asked anew when a company opens. */

@@ -57,5 +57,19 @@ export const clientBooks = placeFor<{
   leave(reason?: string): unknown;
 }>();
 
+/** What users keep for themselves of how the program opens. */
+export interface HomeSettings {
+  home_screen: string | null;
+  /** When they chose a screen, or would rather not. */
+  home_prompt_dismissed_at: string | null;
+  hide_ez_switch: boolean;
+}
+
+/** Asks who has never been asked with which screen to begin. It resolves once the question is on screen, or isn't needed. */
+export const chooseHomeScreen = placeFor<(settings: HomeSettings) => Promise<void>>();
+
+/** What the form for a new company tells below its name. */
+export const aboutNewCompanies = placeFor<() => Content>();
+
 /** What people call the type of a fund, where companies are the funds of governments. */
 export const fundTypeLabel = placeFor<(type: string) => string>();

@@ -42,6 +42,7 @@ import { fireModifierReset, forceCompositorReflow } from './inputs/input-repair.
 import { attachSelectWheelHandler, wireEnterKeyForForm } from './inputs/page-keys.ts';
 import { forceHideLoading, hideLoading, showLoading, withLoading } from './loading.ts';
 import * as localDates from './local-dates.ts';
+import { HomeScreenPref } from './main-app/home-screen.ts';
 import * as navigation from './main-app/navigation.ts';
 import { closeModal, openModal, toggleModalMaximize } from './modal.ts';
 import { cleanupBlockingOverlays } from './modal-stack.ts';
@@ -110,6 +111,7 @@ export function publishFrame(): void {
     getDeviceFingerprint,
     getTerminology,
     HANDLED_ERROR_TYPES,
+    HomeScreenPref,
     hideLoading,
     hideServiceOfflineBanner,
     initializeZoom,

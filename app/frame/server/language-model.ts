@@ -80,6 +80,11 @@ export async function askLanguageModel(question: ModelQuestion): Promise<ModelAn
 
 export const usesOwnKey = ({ byo_enabled, api_key }: AgentConfig): boolean => byo_enabled && Boolean(api_key);
 
+/** Whether there is anybody to ask. It may still be out of reach. */
+export async function hasLanguageModel(): Promise<boolean> {
+  return usesOwnKey(await getAgentConfig()) || (await isKnownToCloud());
+}
+
 /** What the model said, without the tools that it asked for. */
 export function textOfAnswer({ response }: ModelAnswer): string {
   return response.content.flatMap((block) => (block.type === 'text' ? block.text : [])).join('\n');

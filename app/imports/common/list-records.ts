@@ -1,8 +1,8 @@
 // Reads the lists of another product: accounts, customers, vendors, items, classes and employees, from IIF and from tables whose
 // headings every product calls otherwise.
 
-import { accountTypes } from '../../frame/common/account-types.ts';
 import { isCalendarDate } from '../../frame/common/dates.ts';
+import { accountTypeNamed, narrowedType } from '../../ledger/common/account-type-names.ts';
 import { columnFinder, parseAmount, parseFlexibleDate } from './file-values.ts';
 import {
   detectBankAccount,
@@ -255,57 +255,11 @@ function contactOf(at: Cells): ListRecord {
   };
 }
 
-/** Names of types as reports write them, and as Xero and plain spreadsheets do. */
-const typesByName: Readonly<Record<string, string>> = {
-  'accounts receivable (a/r)': 'Accounts Receivable',
-  'accounts payable (a/p)': 'Accounts Payable',
-  'other current assets': 'Other Current Asset',
-  'current asset': 'Other Current Asset',
-  'current assets': 'Other Current Asset',
-  'current liability': 'Other Current Liability',
-  'current liabilities': 'Other Current Liability',
-  'fixed assets': 'Fixed Asset',
-  'other assets': 'Other Asset',
-  'non-current asset': 'Other Asset',
-  'other current liabilities': 'Other Current Liability',
-  'long term liabilities': 'Long-Term Liability',
-  'long term liability': 'Long-Term Liability',
-  'long-term liabilities': 'Long-Term Liability',
-  'non-current liability': 'Long-Term Liability',
-  liability: 'Other Current Liability',
-  asset: 'Other Current Asset',
-  expenses: 'Expense',
-  overhead: 'Expense',
-  'direct costs': 'Cost of Goods Sold',
-  'operating expenses': 'Expense',
-  revenue: 'Income',
-  sales: 'Income',
-  prepayment: 'Prepayment',
-};
-
-/** What a spreadsheet calls current assets or liabilities has several types here, which the names of accounts tell. */
-const typesWithin: Readonly<Record<string, readonly (readonly [name: RegExp, type: string])[]>> = {
-  'Other Current Asset': [
-    [/^(accounts?|trade) receivables?$/i, 'Accounts Receivable'],
-    [/^inventory\b/i, 'Inventory'],
-    [/\b(cash|bank|checking|savings)\b/i, 'Bank'],
-  ],
-  'Other Current Liability': [
-    [/^(accounts?|trade) payables?$/i, 'Accounts Payable'],
-    [/\bcredit cards?\b/i, 'Credit Card'],
-  ],
-};
-
 function listedAccountType(type: string, detail: string, name: string): string {
-  const find = (name: string) => {
-    const key = name.trim().toLowerCase();
-    return accountTypes.find((known) => known.toLowerCase() === key) ?? typesByName[key];
-  };
   // A spreadsheet may name the class alone, and the group beside it: "Asset", "Fixed Assets".
   const isClass = /^(asset|liability|equity|income|expense)$/i.test(type);
-  const found = (isClass ? find(detail) : null) ?? find(type) ?? mapQBAccountType(type);
-  const narrower = isClass ? typesWithin[found]?.find(([names]) => names.test(leafOf(name))) : undefined;
-  return narrower?.[1] ?? found;
+  const found = (isClass ? accountTypeNamed(detail) : null) ?? accountTypeNamed(type) ?? mapQBAccountType(type);
+  return isClass ? narrowedType(found, leafOf(name)) : found;
 }
 
 function accountRecord(path: string, number: string, type: string, further: ListRecord): ListRecord {

@@ -134,6 +134,7 @@ export const entry: AreaEntry = {
       paymentForm,
       'closeCustomerPaymentModal',
       'loadCustomerUnpaidInvoices',
+      'openBankPaymentModal',
       'openCustomerPaymentModal',
       'openRecordPaymentModal',
       'submitCustomerPayment',

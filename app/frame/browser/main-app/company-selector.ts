@@ -5,6 +5,7 @@ import { friendlyFetchError, isServiceUnreachableError } from '../health/service
 import { latest } from '../latest.ts';
 import { closeModal, isModalOpen, mountModal, openModal } from '../modal.ts';
 import { showFailure, showNotice } from '../notice.ts';
+import { aboutNewCompanies } from '../places.ts';
 import { newRequestKey, request } from '../request.ts';
 import { withBusyButton } from '../requests/open-request.ts';
 import { logout, startSessionKeeping } from '../requests/session.ts';
@@ -41,6 +42,7 @@ const modal = mountModal({
         <label class="field"><span>Company name</span>
           <input id="newCompanyName" class="form-input" maxlength="255" autocomplete="organization" required></label>
         <button type="submit" class="btn btn-primary">Create company</button>
+        ${aboutNewCompanies.content?.()}
       </form>
     </section>
     ${companyListTemplate()}

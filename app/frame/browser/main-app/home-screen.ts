@@ -1,57 +1,99 @@
 // The view that a user begins with: after signing in, and whenever a company opens. It is kept with the login; the
 // browser remembers it from the sign-in on, so that no start waits for it.
-import { draw, html } from '../draw.ts';
-import { findView, type ViewEntry } from '../entries.ts';
+import { type Content, draw, html } from '../draw.ts';
+import { allViews, findView, type ViewEntry } from '../entries.ts';
 import { showNotice } from '../notice.ts';
+import { chooseHomeScreen, type HomeSettings } from '../places.ts';
 import { request } from '../request.ts';
+import { onSignedOut } from '../state.ts';
 import { readStored, writeStored } from '../storage.ts';
 import { showContent } from '../view.ts';
 import { listedViews, maySee } from './nav-links.ts';
 
-interface HomeSettings {
-  home_screen: string | null;
-}
-
+const settingsPath = '/api/user-app-settings';
 const storageKey = 'defaultOpeningView';
 const usualView = 'dashboard';
 
-/** Opens the view that the user has chosen, else the dashboard. */
-export function openDefaultView(): Promise<void> {
-  return showContent(openingView(readStored(storageKey)));
+let reading: Promise<HomeSettings | null> | null = null;
+onSignedOut(() => {
+  reading = null;
+});
+
+export const HomeScreenPref = {
+  /** The user's settings, read once; null when they can't be read. */
+  load(): Promise<HomeSettings | null> {
+    reading ??= request<HomeSettings>('GET', settingsPath).catch(() => {
+      reading = null;
+      return null;
+    });
+    return reading;
+  },
+
+  /** The key of the opening view as this browser has it. */
+  get: (): string | null => readStored(storageKey),
+
+  /** False when only this browser knows of it. */
+  async set(view: string): Promise<boolean> {
+    writeStored(storageKey, view);
+    return HomeScreenPref.save({ home_screen: view }).then(
+      () => true,
+      () => false,
+    );
+  },
+
+  async save(fields: Partial<HomeSettings>): Promise<void> {
+    const { settings } = await request<{ settings: HomeSettings }>('PATCH', settingsPath, fields);
+    reading = Promise.resolve(settings);
+  },
+
+  /** The options of a list of all screens to begin with. */
+  buildOptionsHtml(selected: string | null = null): Content {
+    const options = (views: ViewEntry[]) =>
+      views.map(({ view, title }) => html`<option value=${view} ?selected=${view === selected}>${title}</option>`);
+    const offered = [...allViews().filter((view) => view.isHome), ...listedViews()].filter(maySee);
+    return [...Map.groupBy(offered, ({ group = '' }) => group)].map(([group, views]) =>
+      group ? html`<optgroup label=${group}>${options(views)}</optgroup>` : options(views),
+    );
+  },
+};
+
+/** Opens the view that the user has chosen, else the dashboard. Whoever has never been asked finds the question before it. */
+export async function openDefaultView(): Promise<void> {
+  const asking = HomeScreenPref.load().then((settings) => settings && chooseHomeScreen.content?.(settings));
+  await showContent(openingView(HomeScreenPref.get()));
+  await asking;
 }
 
 /** For a user who has just signed in: what the browser remembers may be somebody else's choice. */
 export async function learnHomeScreen(): Promise<void> {
-  const settings = await request<HomeSettings>('GET', '/api/user-app-settings').catch(() => null);
+  const settings = await HomeScreenPref.load();
   writeStored(storageKey, settings?.home_screen ?? null);
 }
 
 export async function showHomeScreenSetting(container: HTMLElement): Promise<void> {
-  const { home_screen } = await request<HomeSettings>('GET', '/api/user-app-settings');
-  const chosen = openingView(home_screen);
-  const options = (views: ViewEntry[]) =>
-    views.map(({ view, title }) => html`<option value=${view} ?selected=${view === chosen}>${title}</option>`);
+  const settings = await HomeScreenPref.load();
   draw(
     container,
     html`<label class="setting"><span><strong>Begin with</strong>
         <p>This screen opens after you sign in, and when you open another company.</p></span>
       <select class="form-select" id="homeScreen"
-        @change=${(event: Event) => chooseHomeScreen((event.target as HTMLSelectElement).value)}>
-        ${[...Map.groupBy(listedViews().filter(maySee), ({ group }) => group)].map(([group, views]) =>
-          group ? html`<optgroup label=${group}>${options(views)}</optgroup>` : options(views),
-        )}
+        @change=${(event: Event) => changeHomeScreen((event.target as HTMLSelectElement).value)}>
+        ${HomeScreenPref.buildOptionsHtml(openingView(settings?.home_screen ?? null))}
       </select></label>`,
   );
 }
 
-async function chooseHomeScreen(view: string): Promise<void> {
-  await request('PATCH', '/api/user-app-settings', { home_screen: view });
+async function changeHomeScreen(view: string): Promise<void> {
+  await HomeScreenPref.save({ home_screen: view });
   writeStored(storageKey, view);
   showNotice(`You begin with ${findView(view)!.title} from now on`, 'success');
 }
 
-/** Views come and go, and what was chosen on another day may not be for this user any more. */
-function openingView(chosen: string | null): string {
-  const entry = chosen === null ? undefined : findView(chosen);
+/**
+ * What was chosen may name a part of a view behind a colon. Views come and go, and what was chosen on another day may not be for
+ * this user any more.
+ */
+export function openingView(chosen: string | null): string {
+  const entry = chosen === null ? undefined : findView(chosen.split(':')[0]!);
   return entry && maySee(entry) ? entry.view : usualView;
 }

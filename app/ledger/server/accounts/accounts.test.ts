@@ -235,13 +235,15 @@ test('suggested accounts are created, known ones skipped and impossible ones rep
       { name: 'Consulting', number: 4100, type: 'income', reason: 'You sell advice' },
       { name: 'CONSULTING', type: 'Income' },
       { name: 'rent', type: 'Expenses' },
-      { name: 'Postage', type: 'Expenses' },
+      { name: 'Postage', type: 'Expenses', number: '4100' },
+      { name: 'Tiles', type: 'COGS' },
+      { name: 'Gift cards', type: 'Liability' },
       { name: 'Magic', type: 'Spells' },
     ],
   });
   assert.deepEqual(body, {
     success: true,
-    summary: { created: 2, skipped: 2, errors: 1 },
+    summary: { created: 4, skipped: 2, errors: 1 },
     errors: [{ name: 'Magic', reason: 'Invalid account type selected' }],
   });
   const { rows } = await query(

@@ -70,7 +70,28 @@ export async function insertAccount(client: Runner, companyId: number, fields: A
   return rows[0]!.id;
 }
 
-export function creationSummary({ account_name: name, account_type: type }: AccountFields): string {
+/** Creates accounts at the top of the chart. A name that is there by now is left out of the answer. */
+export async function insertAccounts(
+  client: Runner,
+  companyId: number,
+  accounts: readonly AccountFields[],
+): Promise<{ id: number; account_name: string; account_type: string }[]> {
+  const { rows } = await client.query<{ id: number; account_name: string; account_type: string }>(
+    `INSERT INTO accounts (company_id, account_number, account_name, account_type, description, is_bank_account,
+       functional_classification)
+     SELECT $1, account_number, account_name, account_type, description, is_bank_account, functional_classification
+     FROM json_to_recordset($2) AS account (account_number text, account_name text, account_type text, description text,
+       is_bank_account boolean, functional_classification text)
+     ON CONFLICT DO NOTHING
+     RETURNING id, account_name, account_type`,
+    [companyId, JSON.stringify(accounts)],
+  );
+  return rows;
+}
+
+type NameAndType = Pick<AccountFields, 'account_name' | 'account_type'>;
+
+export function creationSummary({ account_name: name, account_type: type }: NameAndType): string {
   return `Account created: ${name} (${type})`;
 }
 

@@ -7,15 +7,17 @@ import { type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { updateRow } from '../../../frame/server/rows.ts';
+import { accountTypeNamed } from '../../common/account-type-names.ts';
 import { DEBIT_INCREASE_TYPES_SQL } from '../../common/account-types.ts';
 import { normalizeTaxLine } from '../../common/tax-line.ts';
+import { lockHierarchies } from '../hierarchy.ts';
 import { holdAccounts, invalidateReportCache } from '../journal/balances.ts';
 import type { JournalView } from '../journal/journal-view.ts';
 import {
   type AccountFields,
   type AccountRow,
   creationSummary,
-  insertAccount,
+  insertAccounts,
   readAccountFields,
   SETTLED_BALANCE,
 } from './accounts.ts';
@@ -162,39 +164,51 @@ export interface BulkCreation {
 
 /**
  * Creates suggested accounts (`name`, `type`, perhaps `number`). A name that the chart has already, in any letter
- * case, is skipped; an account that can't be created doesn't keep the others back.
+ * case, is skipped; an account that can't be created doesn't keep the others back. One whose number is taken gets none.
  */
 export function createAccounts(companyId: number, accounts: readonly unknown[], actor: Actor): Promise<BulkCreation> {
   return transaction(async (client) => {
-    const { rows } = await client.query<{ name: string }>(
-      'SELECT account_name AS name FROM accounts WHERE company_id = $1',
+    // Two people who take the same suggestions at once would otherwise both create them.
+    await lockHierarchies(client, companyId);
+    const { rows } = await client.query<{ name: string; number: string | null }>(
+      'SELECT account_name AS name, account_number AS number FROM accounts WHERE company_id = $1',
       [companyId],
     );
-    const known = new Set(rows.map((account) => account.name.toLowerCase()));
+    const names = new Set(rows.map((account) => account.name.toLowerCase()));
+    const numbers = new Set(rows.map((account) => account.number));
     const result: BulkCreation = { created: 0, skipped: 0, errors: [] };
+    const suggested: AccountFields[] = [];
     for (const account of accounts) {
       try {
         const fields = readSuggestion(account);
-        const isNew = !known.has(fields.account_name.toLowerCase());
-        if (isNew) {
-          const id = await client.savepoint(() => insertAccount(client, companyId, fields));
-          auditChange(client, companyId, actor, 'account', id, 'create', creationSummary(fields));
-          known.add(fields.account_name.toLowerCase());
+        const name = fields.account_name.toLowerCase();
+        if (names.has(name)) {
+          result.skipped += 1;
+          continue;
         }
-        result[isNew ? 'created' : 'skipped'] += 1;
+        const isTaken = numbers.has(fields.account_number);
+        suggested.push(isTaken ? { ...fields, account_number: null } : fields);
+        names.add(name);
+        numbers.add(fields.account_number);
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
         result.errors.push({ name: fieldsOf(account).name, reason: error.message });
       }
     }
-    if (result.created > 0) await invalidateReportCache(companyId, client);
+    if (suggested.length === 0) return result;
+    const inserted = await insertAccounts(client, companyId, suggested);
+    for (const account of inserted)
+      auditChange(client, companyId, actor, 'account', account.id, 'create', creationSummary(account));
+    result.created = inserted.length;
+    result.skipped += suggested.length - inserted.length;
+    await invalidateReportCache(companyId, client);
     return result;
   });
 }
 
 function readSuggestion(account: unknown): AccountFields {
   const { name, type, number, description } = fieldsOf(account);
-  const accountType = currentType(type);
+  const accountType = accountTypeNamed(String(type ?? '')) ?? type;
   return readAccountFields({
     accountName: name,
     accountType,
@@ -202,23 +216,6 @@ function readSuggestion(account: unknown): AccountFields {
     description,
     isBankAccount: accountType === 'Bank',
   });
-}
-
-const formerTypes: Record<string, string> = {
-  'current assets': 'Other Current Asset',
-  'fixed assets': 'Fixed Asset',
-  'current liabilities': 'Other Current Liability',
-  'long-term liabilities': 'Long-Term Liability',
-  'long term liabilities': 'Long-Term Liability',
-  expenses: 'Expense',
-};
-
-/** Templates and imported charts write types in any letter case, and in their older plural forms. */
-function currentType(type: unknown): unknown {
-  const name = String(type ?? '')
-    .trim()
-    .toLowerCase();
-  return formerTypes[name] ?? accountTypes.find((known) => known.toLowerCase() === name) ?? type;
 }
 
 /** Adds each balance to the account and to all of its ancestors. */

@@ -7,7 +7,7 @@ import { icon } from '../../../frame/browser/icons.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
 import { LastUsedAccounts } from '../../../frame/browser/inputs/last-used-accounts.ts';
 import { askFor, latest } from '../../../frame/browser/latest.ts';
-import { accountList } from '../../../frame/browser/lists.ts';
+import { type Account, accountList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import {
@@ -49,7 +49,7 @@ interface FormContent {
   payment?: PaymentDetails;
   viewOnly?: boolean;
   /** Where a new payment begins. */
-  start?: { customerId?: number | null; invoiceId?: number | null; method?: string };
+  start?: { customerId?: number | null; invoiceId?: number | null; method?: string; isAtBank?: true };
 }
 
 const modal = mountModal({
@@ -172,6 +172,9 @@ export function openRecordPaymentModal(
   return openForm({ start: { customerId: Number(customerId) || null, invoiceId } });
 }
 
+/** Opens the form for money that has reached the bank already: nobody has to take it there. */
+export const openBankPaymentModal = (): Promise<boolean> => openForm({ start: { isAtBank: true } });
+
 export const closeCustomerPaymentModal = (): Promise<boolean> => closeModal(modalId);
 
 /** Saves the form. Afterwards the next payment can begin with the same customer, or empty. */
@@ -206,7 +209,7 @@ async function fill({ payment, viewOnly = false, start = {} }: FormContent = {})
   const { customer_id: customerId = start.customerId ?? null, customer_name: name } = payment ?? {};
   await Promise.all([
     gateway.open(edited === null && !isViewOnly),
-    fillDepositAccount(),
+    fillDepositAccount(start.isAtBank),
     fillCustomerChoice(customer, customerId, name).then(() => loadCustomerUnpaidInvoices(start.invoiceId)),
   ]);
   if (edited === null && customer.value) amount.focus();
@@ -219,13 +222,18 @@ function fillMethod(stored: string | null): void {
   select.dispatchEvent(new Event('change'));
 }
 
-async function fillDepositAccount(): Promise<void> {
+async function fillDepositAccount(isAtBank = false): Promise<void> {
   const accounts = await accountList.load();
+  const isBank = (account: Account) => takesMoney(account) && account.account_type === 'Bank';
   chooseStored(depositAccount, edited?.deposit_to_account_id, edited?.deposit_account_name ?? 'Account as stored');
-  if (edited || LastUsedAccounts.applyToSelect(depositAccount.id, rememberedAs)) return;
-  depositAccount.value = String(
-    accounts.find((account) => takesMoney(account) && isUndepositedFunds(account))?.id ?? '',
-  );
+  const isChosen = edited !== null || LastUsedAccounts.applyToSelect(depositAccount.id, rememberedAs);
+  if (
+    isChosen &&
+    (!isAtBank || accounts.some((account) => isBank(account) && String(account.id) === depositAccount.value))
+  )
+    return;
+  const isUsual = isAtBank ? isBank : (account: Account) => takesMoney(account) && isUndepositedFunds(account);
+  depositAccount.value = String(accounts.find(isUsual)?.id ?? '');
 }
 
 /** Money that a gateway took or that lies at the bank stays as it came. */

@@ -23,7 +23,13 @@ export const entry: AreaEntry = {
   ],
   published: [
     offer(() => import('./invoices.ts'), 'clearInvoiceFilters', 'loadInvoices'),
-    offer(() => import('./invoice-form.ts'), 'copyInvoice', 'editInvoice', 'openNewInvoiceModal'),
+    offer(
+      () => import('./invoice-form.ts'),
+      'copyInvoice',
+      'editInvoice',
+      'openFinalInvoiceModal',
+      'openNewInvoiceModal',
+    ),
     offer(() => import('./invoice-detail.ts'), 'openInvoiceDetailModal', 'viewInvoice'),
     offer(() => import('./batch-invoices.ts'), 'openBatchInvoiceModal'),
     offer(() => import('./billing-detail.ts'), 'openBillingDetail'),

@@ -49,6 +49,8 @@ interface Choice {
 interface InvoiceContent extends FormContent<InvoiceDetail> {
   /** A memorized template fills the form, and moves on when it is saved. */
   isFromTemplate?: boolean;
+  /** Whoever opens it would take a draft for an invoice that counts. */
+  isFinal?: true;
 }
 
 const form: DocumentForm<InvoiceDetail, SavedInvoice, InvoiceContent> = new DocumentForm<
@@ -123,6 +125,7 @@ const terms = {
 let pressed: Choice = {};
 /** The one by which the form is being saved. */
 let chosen: Choice = {};
+let usuallyFinal = false;
 /** What the invoice, or the template that fills the form, says in the fields of its paper. */
 let customFields: InvoiceDetail['custom_fields'] | null = null;
 
@@ -133,6 +136,9 @@ publishValue('_invoiceEditingCustomFields', () => customFields);
 export function openNewInvoiceModal(customerId?: number | null, isFromTemplate = false): Promise<boolean> {
   return form.open({ partyId: Number(customerId) || null, isFromTemplate });
 }
+
+/** Opens the form for people who don't know drafts: what they save is owed from then on. */
+export const openFinalInvoiceModal = (): Promise<boolean> => form.open({ isFinal: true });
 
 /** What a template says of its next invoice. */
 export interface PreparedInvoice extends Partial<Omit<InvoiceDetail, 'items'>> {
@@ -173,10 +179,11 @@ async function showInvoice(id: number): Promise<void> {
   await findOwner('invoice')?.(id);
 }
 
-async function fill({ stored, copied, isFromTemplate }: InvoiceContent): Promise<void> {
+async function fill({ stored, copied, isFromTemplate, isFinal }: InvoiceContent): Promise<void> {
   const source = stored ?? copied;
   customFields = source?.custom_fields ?? null;
   pressed = {};
+  usuallyFinal = isFinal === true;
   forgetTemplate(form.modal);
   if (stored) form.element.dataset.invoiceId = String(stored.id);
   else delete form.element.dataset.invoiceId;
@@ -239,6 +246,7 @@ function saveButton(text: string, choice: Choice, isUsual = false): Content {
 
 /** What the company wants new invoices to be. */
 function usualStatus(): Status {
+  if (usuallyFinal) return 'sent';
   const { allow_draft_invoices: allowsDrafts, default_invoice_status: status } =
     state.company ?? ({} as Partial<Company>);
   return allowsDrafts !== false && (status || 'draft') === 'draft' ? 'draft' : 'sent';

@@ -1,0 +1,72 @@
+// What newcomers find: the question how they would like to work, a plain home, and the setup of their books.
+import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
+import { aboutNewCompanies, chooseHomeScreen, fill } from '../../frame/browser/places.ts';
+import { state } from '../../frame/browser/state.ts';
+import { EzMode, resumeMode } from './home/ez-mode.ts';
+import { showSwitchSetting } from './home/switch-setting.ts';
+import { detailsTemplate, toggleWizardDetails } from './setup/company-details.ts';
+
+const wizard = () => import('./setup/setup-wizard.ts');
+const templates = () => import('./setup/use-case-templates.ts');
+const chartImport = () => import('./setup/chart-import.ts');
+const setupPage = () => import('./setup/setup-page.ts');
+
+export const entry: AreaEntry = {
+  views: [
+    {
+      view: 'ez-home',
+      contentId: 'ezHomeContent',
+      title: 'EzMode',
+      icon: 'home',
+      isHome: true,
+      load: () => import('./home/ez-home.ts'),
+    },
+  ],
+  modals: [
+    { id: 'accountingFlowWizardModal', load: wizard },
+    { id: 'useCaseTemplatesModal', load: templates },
+    { id: 'templatePreviewModal', load: templates },
+    { id: 'importChartModal', load: chartImport },
+  ],
+  published: [
+    offer(
+      wizard,
+      'acceptWizardPlan',
+      'addWizardSuggestedAccounts',
+      'displayWizardResults',
+      'openAccountingFlowWizard',
+      'rewriteWizardPlan',
+      'updateWizardUI',
+      'viewSavedPlan',
+      'wizardNextStep',
+    ),
+    offer(
+      templates,
+      'applySelectedTemplate',
+      'displayTemplatePreview',
+      'displayTemplatesGrid',
+      'openUseCaseTemplates',
+      'previewTemplate',
+    ),
+    offer(chartImport, 'addImportedAccounts', 'openImportChartModal'),
+    offer(() => import('./setup/setup-status.ts'), 'loadSetupWizardPage'),
+  ],
+  publishedAtOnce: { EzMode, toggleWizardDetails },
+  settings: [
+    {
+      section: 'my-preferences',
+      title: 'EzMode',
+      isOffered: () => state.role !== 'contractor',
+      show: showSwitchSetting,
+    },
+    {
+      section: 'setup-assistant',
+      title: 'Accounts for your business',
+      onlyWrites: true,
+      show: async (container) => (await setupPage()).showSetupPage(container),
+    },
+  ],
+  fills: [fill(chooseHomeScreen, EzMode.maybeShowChooser), fill(aboutNewCompanies, detailsTemplate)],
+  onLoad: resumeMode,
+  onCompanyOpened: EzMode.refreshSwitch,
+};
