@@ -59,6 +59,7 @@ test('the first user registers, creates a company and finds it again after signi
   await page.keyboard.press('Enter');
   await isOpen("Quill <b>& Daughter's</b>");
   assert.equal(await page.locator('#roleBadgeHeader').isVisible(), false);
+  await page.getByRole('button', { name: 'Not now' }).click();
 
   await signOut();
   await signInAs('ada', 'wrong');
