@@ -3,7 +3,7 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { json } from 'node:stream/consumers';
+import { text } from 'node:stream/consumers';
 import { query } from '../../app/frame/server/database.ts';
 import { releaseAfterTests } from './release.ts';
 
@@ -40,7 +40,8 @@ export const relayCredential = 'credential-of-this-installation';
 export async function startIntegrationRelay(): Promise<IntegrationRelay> {
   const relay = new IntegrationRelay();
   const server = createServer(async (request, response) => {
-    const body = (await json(request)) as Fields;
+    const sent = await text(request);
+    const body = sent ? (JSON.parse(sent) as Fields) : {};
     const path = request.url!.replace('/api/integration-relay/', '');
     relay.calls.push({ path, body });
     const fate = relay.fate(path, body);
@@ -53,10 +54,11 @@ export async function startIntegrationRelay(): Promise<IntegrationRelay> {
     server.close();
   });
   await once(server, 'listening');
+  relay.address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   process.env.INSTALLATION_CREDENTIAL = relayCredential;
   await query(
     "INSERT INTO installation_config (installation_id, integration_relay_url) VALUES ('installation-1', $1)",
-    [`http://127.0.0.1:${(server.address() as AddressInfo).port}`],
+    [relay.address],
   );
   return relay;
 }
@@ -76,11 +78,28 @@ export class IntegrationRelay {
   order: (events: RelayEvent[]) => RelayEvent[] = (events) => events;
   /** Hands these out again although they were acknowledged. */
   readonly repeated: RelayEvent[] = [];
+  address = '';
+  /** The API keys of the installation, as it has told of them. */
+  keys: Fields[] = [];
+  /** Hooks that automation tools have subscribed with a key: the types of events, by its prefix. */
+  readonly hooks = new Map<string, string[]>();
+  /** What reached those hooks. */
+  readonly heard: { key_prefix: string; event: Fields; timestamp: string; signature: string }[] = [];
+  /** What automation tools have asked for; one is handed out until its result has come. */
+  readonly commands: Fields[] = [];
+  readonly results = new Map<string, Fields>();
   private given = 0;
   /** The latest connection of each account. */
   private readonly accounts = new Map<string, string>();
 
   answer(path: string, body: Fields, headers: IncomingMessage['headers']): Reply {
+    // Deliveries of events prove themselves by their signature.
+    const [, ingested] = /^bridge\/ingest\/(.+)$/.exec(path) ?? [];
+    if (ingested) {
+      const [timestamp, signature] = [headers['x-corvanta-timestamp'], headers['x-corvanta-signature']].map(String);
+      this.heard.push({ key_prefix: ingested, event: body, timestamp: timestamp!, signature: signature! });
+      return { status: 202 };
+    }
     if (
       headers['x-corvanta-install-id'] !== 'installation-1' ||
       headers['x-corvanta-install-credential'] !== relayCredential
@@ -93,9 +112,33 @@ export class IntegrationRelay {
     if (path === 'events') return this.handOut(body);
     if (path === 'events/acknowledge') return this.forget(body.ids);
     if (path === 'revoke') return answered({ revoked: this.connections.delete(body.relay_install_id) });
+    if (path.startsWith('bridge/')) return this.bridge(path.slice('bridge/'.length), body);
     const [provider, step] = path.split('/');
     if (step === 'hydrate') return this.hydrate(provider!, body);
     return { status: 404, body: { error: 'not_found' } };
+  }
+
+  /** An automation tool asks for something with a key. */
+  command(key_prefix: string, action: string, payload: Fields): string {
+    this.given += 1;
+    const id = `command-${this.given}`;
+    this.commands.push({ id, action, key_prefix, payload });
+    return id;
+  }
+
+  private bridge(path: string, body: Fields): Reply {
+    if (path === 'keys') this.keys = body.keys;
+    const [, id] = /^commands\/(.+)\/result$/.exec(path) ?? [];
+    if (id) this.results.set(id, body);
+    if (path === 'commands')
+      return answered({ commands: this.commands.filter((each) => !this.results.has(each.id)).slice(0, body.max) });
+    if (path !== 'subscriptions') return { status: 204 };
+    const keys = [...this.hooks].map(([key_prefix, events]) => ({
+      key_prefix,
+      events,
+      ingest_secret: `of ${key_prefix}`,
+    }));
+    return answered({ ingest_base: this.address, keys });
   }
 
   private connect({ provider, company_ref }: Fields): Reply {

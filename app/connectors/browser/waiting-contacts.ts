@@ -29,7 +29,7 @@ const modal = mountModal({
   id: 'clientMatchesModal',
   title: 'Contacts to confirm',
   size: 'medium',
-  body: html`<div id="clientMatches"></div>`,
+  body: html`<div id="clientMatches" tabindex="-1" autofocus></div>`,
   onOpen: show,
 });
 
@@ -50,7 +50,7 @@ async function show(slug: string, name: string): Promise<void> {
           `Every ${name} contact has been matched to a customer or added as a new one.`,
         )
       : html`<p class="text-muted">These look like customers you already have, but we weren't sure enough to decide. Pick the customer each one belongs to, or add it as new. Nothing is missing from your books meanwhile — the entries are recorded either way.</p>
-          <ul class="waiting-contacts" tabindex="-1" autofocus>${matches.map(renderClientMatchRow)}</ul>`,
+          <ul class="waiting-contacts">${matches.map(renderClientMatchRow)}</ul>`,
   );
   for (const select of modal.querySelectorAll<HTMLSelectElement>('select[data-customer]'))
     customerPicker(select, { placeholder: 'Any other customer', waits: true });
@@ -122,6 +122,6 @@ export async function createCustomerFromMatch(id: number, label: string | null):
 async function settled(id: number): Promise<void> {
   rowOf(id).remove();
   if (!modal.querySelector('[data-match]')) await show(clientMatchState.slug, clientMatchState.name);
-  else modal.querySelector<HTMLElement>('.waiting-contacts')!.focus();
+  else document.getElementById('clientMatches')!.focus({ preventScroll: true });
   await integrationsChanged();
 }

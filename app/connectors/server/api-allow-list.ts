@@ -31,8 +31,8 @@ export const API_ALLOWLIST: readonly Rule[] = [
       /^\/api\/(accounts|classes|tracking-locations|tracking-dimensions|tax-codes|payment-terms|projects)(\/\d+)?$/,
     scope: 'read',
   },
-  { method: 'GET', pattern: /^\/api\/(customer-payments|bill-payments|payments)(\/\d+)?$/, scope: 'read' },
-  { method: 'POST', pattern: /^\/api\/(customer-payments|bill-payments\/batch)$/, scope: 'write' },
+  { method: 'GET', pattern: /^\/api\/((bill-payments|payments)(\/\d+)?|customers\/\d+\/payments)$/, scope: 'read' },
+  { method: 'POST', pattern: /^\/api\/(customers\/\d+\/payments|bill-payments\/batch)$/, scope: 'write' },
   {
     method: 'GET',
     pattern: /^\/api\/reports\/(trial-balance|balance-sheet|income-statement|general-ledger|ar-aging|ap-aging)$/,

@@ -5,6 +5,7 @@ import { badRequest, forbidden, notFound } from '../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../frame/server/routes.ts';
 import { developerDocumentation, readScopes } from './api-allow-list.ts';
 import { generateApiKey } from './api-keys.ts';
+import { tellKeysChanged } from './bridge/bridge.ts';
 
 const longestName = 120;
 
@@ -55,8 +56,10 @@ async function createKey(call: CompanyCall) {
   const kept = readScopes(String(scopes));
   if (kept.length === 0) throw badRequest("Scopes must include at least one of 'read' or 'write'.");
   const values = [call.companyId, label, kept.join(','), call.localUserId, expiresAt || null];
+  const key = await insertKey(live !== false, values);
+  tellKeysChanged();
   return created({
-    ...(await insertKey(live !== false, values)),
+    ...key,
     warning: 'Copy this key now — it cannot be shown again.',
   });
 }
@@ -82,5 +85,6 @@ async function revokeKey(call: CompanyCall) {
     [pathId(call, missing), call.companyId],
   );
   if (rowCount === 0) throw notFound(missing);
+  tellKeysChanged();
   return { success: true, message: 'API key revoked. Any integration using it will stop working immediately.' };
 }

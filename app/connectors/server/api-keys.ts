@@ -7,6 +7,7 @@ import { query, type Runner } from '../../frame/server/database.ts';
 import { forbidden, Refusal } from '../../frame/server/refusal.ts';
 import type { Call, CallerRules } from '../../frame/server/routes.ts';
 import { checkAllowlist } from './api-allow-list.ts';
+import { bridgeHeader, keyBehind } from './bridge/proofs.ts';
 
 const liveMarker = 'cvk_live_';
 const testMarker = 'cvk_test_';
@@ -48,8 +49,12 @@ export function isApiKey(token: string): boolean {
 
 /** What became of a key is told only to those who present the whole of it. */
 export async function verifyApiKey(queryFn: Runner['query'], token: string): Promise<Verification> {
-  const record = await findKey(queryFn, prefixOf(token));
+  const record = await findKey(queryFn, { key_prefix: prefixOf(token) });
   if (!record || !isSameDigest(hashApiKey(token), record.key_hash)) return refused(401, 'Invalid API key');
+  return verifyRecord(record);
+}
+
+function verifyRecord(record: ApiKeyRecord): Verification {
   if (record.revoked_at) return refused(401, 'This API key has been revoked');
   if (record.expires_at && record.expires_at < new Date()) return refused(401, 'This API key has expired');
   if (!record.user_active) return refused(403, 'The user who owns this API key is no longer active');
@@ -58,14 +63,21 @@ export async function verifyApiKey(queryFn: Runner['query'], token: string): Pro
 
 export const apiKeyRules: CallerRules = {
   caller: (call) => {
+    const keyId = keyBehind(call.headers[bridgeHeader]);
+    if (keyId !== null) return apiKeyCaller(verifyKeyOfBridge(keyId), call);
     const token = bearerToken(call);
-    return token && isApiKey(token) ? apiKeyCaller(token, call) : null;
+    return token && isApiKey(token) ? apiKeyCaller(verifyApiKey(query, token), call) : null;
   },
 };
 
+async function verifyKeyOfBridge(id: number): Promise<Verification> {
+  const record = await findKey(query, { id });
+  return record ? verifyRecord(record) : refused(401, 'Invalid API key');
+}
+
 /** The caller behind a key that may make this request, or the refusal. Every admitted request is counted. */
-async function apiKeyCaller(token: string, call: Call): Promise<OutsideCaller> {
-  const verified = await verifyApiKey(query, token);
+async function apiKeyCaller(verification: Promise<Verification>, call: Call): Promise<OutsideCaller> {
+  const verified = await verification;
   if (!verified.ok) throw verified.status === 403 ? forbidden(verified.error) : new Refusal(401, verified.error);
   const { record } = verified;
   const decision = checkAllowlist(call.method, call.path, record.scopes);
@@ -83,7 +95,10 @@ async function apiKeyCaller(token: string, call: Call): Promise<OutsideCaller> {
 }
 
 /** An owner who left the company counts as inactive: the key was theirs to use, and they may still hold it. */
-async function findKey(queryFn: Runner['query'], prefix: string): Promise<ApiKeyRecord | undefined> {
+async function findKey(
+  queryFn: Runner['query'],
+  { id, key_prefix }: { id?: number; key_prefix?: string },
+): Promise<ApiKeyRecord | undefined> {
   const { rows } = await queryFn<ApiKeyRecord>(
     `SELECT api_keys.*, owner.username, owner.email,
             COALESCE(owner.is_active, false) AND EXISTS (
@@ -91,8 +106,8 @@ async function findKey(queryFn: Runner['query'], prefix: string): Promise<ApiKey
               WHERE membership.user_id = owner.id AND membership.company_id = api_keys.company_id
             ) AS user_active
      FROM api_keys LEFT JOIN users owner ON owner.id = api_keys.created_by_user_id
-     WHERE api_keys.key_prefix = $1`,
-    [prefix],
+     WHERE api_keys.key_prefix = $1 OR api_keys.id = $2`,
+    [key_prefix ?? null, id ?? null],
   );
   return rows[0];
 }

@@ -73,6 +73,14 @@ export const schema: SchemaSection[] = [
       webhook_deliveries: 'not transferable',
     },
   },
+  {
+    // An endpoint with a key is the relay's, through which automation tools hear of events.
+    name: 'webhooks of the automation bridge',
+    run: `
+      ALTER TABLE webhook_endpoints
+        ADD COLUMN IF NOT EXISTS bridge_key_id INTEGER UNIQUE REFERENCES api_keys (id) ON DELETE CASCADE;`,
+    tables: { webhook_endpoints: { inCopies: { bridge_key_id: 'NULL' } } },
+  },
   ...integrationSchema,
   catalogSeed,
 ];

@@ -16,7 +16,7 @@ export const REQUEST_TIMEOUT_MS = 10_000;
 /** An endpoint that is served for longer lets others be looked for in between. */
 const longestPassMs = 15_000;
 
-/** Of a company: each event goes to all of them, and all are served at once. */
+/** Of a company: each event goes to all of them, and all are served at once. Those of the automation bridge come beside them. */
 export const mostEndpoints = 20;
 
 /**
@@ -71,14 +71,14 @@ export const historyJob: Job = {
 export async function processQueue(): Promise<number> {
   const { rows } = await database.query<{ id: number }>(
     `SELECT id FROM (
-       SELECT id, row_number() OVER (PARTITION BY company_id ORDER BY id) AS place
+       SELECT id, bridge_key_id, row_number() OVER (PARTITION BY company_id, bridge_key_id IS NULL ORDER BY id) AS place
        FROM webhook_endpoints endpoint
        WHERE is_active AND COALESCE(rests_until <= now(), TRUE) AND EXISTS (
          SELECT FROM webhook_deliveries
          WHERE endpoint_id = endpoint.id AND status = 'pending' AND next_attempt_at <= now()
        )
      ) due
-     WHERE place <= ${mostEndpoints}`,
+     WHERE place <= ${mostEndpoints} OR bridge_key_id IS NOT NULL`,
   );
   const endsAt = Date.now() + longestPassMs;
   const attempts = await Promise.all(rows.map(({ id }) => serve(id, endsAt)));

@@ -2,6 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import { database, prepared } from '../../../frame/server/database.ts';
 import type { WebhookEvent } from '../../../frame/server/webhooks.ts';
+import { ensureBridgeEndpoints, findUnheard } from '../bridge/subscriptions.ts';
 
 /** What endpoints can subscribe to, in the order in which people choose. */
 export const SUPPORTED_EVENTS = [
@@ -35,9 +36,37 @@ const findEndpoints = prepared(
   'SELECT id, company_id, subscribed_events FROM webhook_endpoints WHERE company_id = ANY ($1) AND is_active',
 );
 
-/** Gives each endpoint that listens a delivery of its own, all of them in one statement. */
+const asking = new Set<Promise<void>>();
+let isEnding = false;
+
+/** What happens in companies of which nobody knows yet who listens waits a moment, and nothing else does. */
 export async function queueEvents(events: readonly WebhookEvent[]): Promise<void> {
   const supported = events.filter((event) => SUPPORTED_EVENTS.includes(event.type));
+  if (supported.length === 0) return;
+  const companyIds = [...new Set(supported.map((event) => event.companyId))];
+  const unheard = isEnding ? new Set<number>() : await findUnheard(companyIds);
+  await giveToListeners(supported.filter((event) => !unheard.has(event.companyId)));
+  if (unheard.size === 0) return;
+  const late = supported.filter((event) => unheard.has(event.companyId));
+  const asked = ensureBridgeEndpoints()
+    .then(() => giveToListeners(late))
+    .catch((error: Error) => console.error('[Webhooks] Could not queue event:', error.message))
+    .finally(() => asking.delete(asked));
+  asking.add(asked);
+}
+
+/** Begins anew with each server. Answers how it ends, which loses no event. */
+export function takeEvents(): () => Promise<unknown> {
+  isEnding = false;
+  return () => {
+    isEnding = true;
+    return Promise.all(asking);
+  };
+}
+
+/** Gives each endpoint that listens a delivery of its own, all of them in one statement. */
+async function giveToListeners(supported: readonly WebhookEvent[]): Promise<void> {
+  if (supported.length === 0) return;
   const companyIds = [...new Set(supported.map((event) => event.companyId))];
   const { rows: endpoints } = await database.query<Endpoint>(findEndpoints, [companyIds]);
   if (endpoints.length === 0) return;

@@ -97,7 +97,7 @@ async function createEndpoint(call: CompanyCall) {
        company_id, url, description, signing_secret_encrypted, subscribed_events, created_by_user_id
      )
      SELECT $1, $2, $3, $4, $5, $6
-     WHERE (SELECT count(*) FROM webhook_endpoints WHERE company_id = $1) < ${mostEndpoints}
+     WHERE (SELECT count(*) FROM webhook_endpoints WHERE company_id = $1 AND bridge_key_id IS NULL) < ${mostEndpoints}
      RETURNING id, url, description, subscribed_events, is_active, created_at`,
     [
       call.companyId,

@@ -158,20 +158,13 @@ test('an upload proves its session before its files are read, and leaves none be
   await filesAreGone();
 });
 
-test('a signature opens nothing without a live session, except for the server itself in the company of a key', async () => {
+test('a signature opens nothing without a live session', async () => {
   const { userId, username } = owner;
-  const call = async (token: string, path: string) => {
-    const headers = { Authorization: `Bearer ${token}`, 'X-Company-ID': String(books.companyId) };
-    const answer = await fetch(server.url + path, { headers });
-    return [answer.status, await answer.json()];
+  const headers = {
+    Authorization: `Bearer ${await signToken({ userId, username }, 60)}`,
+    'X-Company-ID': String(books.companyId),
   };
-  const where = `/test/where/${books.companyId}`;
-  assert.equal((await call(await signToken({ userId, username }, 60), where))[0], 401);
-  const bridge = await signToken({ userId, username, bridgeCompanyId: books.companyId }, 60);
-  assert.deepEqual(await call(bridge, where), [200, [books.companyId, 'admin']]);
-  const others = await owner.createCompany();
-  assert.equal((await call(bridge, `/test/where/${others.companyId}`))[0], 403);
-  assert.equal((await call(bridge, '/api/admin/users'))[0], 403);
+  assert.equal((await fetch(`${server.url}/test/where/${books.companyId}`, { headers })).status, 401);
 });
 
 test('requests write their time once a minute, whether or not they name a company', async () => {

@@ -52,9 +52,7 @@ async function authenticate(call: Call, rules: readonly CallerRules[]): Promise<
   }
   const token = bearerToken(call);
   if (!token) throw new Refusal(401, 'Please sign in.');
-  const claims = await verifyToken(token);
-  if (!claims) throw new Refusal(401, 'Your session has ended. Please sign in again.');
-  if (claims.bridgeCompanyId) return bridge(call, claims.userId, claims.bridgeCompanyId);
+  if (!(await verifyToken(token))) throw new Refusal(401, 'Your session has ended. Please sign in again.');
   return session(call, token);
 }
 
@@ -85,16 +83,6 @@ function noteActivity(sessionId: number, companyId: number | null): void {
      WHERE member.user_id = session.user_id AND member.company_id = session.company_id`,
     [sessionId, companyId],
   ).catch(() => {});
-}
-
-/** The server's own loopback calls on behalf of an API key's owner: they hold the key's company and no session. */
-async function bridge(call: Call, userId: number, companyId: number): Promise<Admission> {
-  const { rows } = await query<{ username: string }>('SELECT username FROM users WHERE id = $1 AND is_active', [
-    userId,
-  ]);
-  if (!rows[0]) throw new Refusal(401, 'Your session has ended. Please sign in again.');
-  const user = { id: userId, userId, username: rows[0].username, isPrimaryAdmin: false };
-  return outside(call, { user, companyId, isApiKeyRequest: true });
 }
 
 async function outside(call: Call, caller: OutsideCaller): Promise<Admission> {

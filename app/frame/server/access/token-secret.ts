@@ -12,8 +12,6 @@ export interface TokenClaims {
   timestamp?: number;
   /** Set on tokens of the maker's back office, which belong to no user: their `userId` is 0. */
   isAdmin?: true;
-  /** Set on tokens that the server signs for its own loopback calls on behalf of an API key's owner. */
-  bridgeCompanyId?: number;
 }
 
 const secretName = 'jwt_signing_secret';

@@ -3,7 +3,7 @@ import { authorOf } from '../../../frame/server/audit.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
 import { answerFile } from '../../../frame/server/downloads.ts';
 import { readPaging } from '../../../frame/server/paging.ts';
-import { badRequest } from '../../../frame/server/refusal.ts';
+import { badRequest, forbidden } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route, readId, readReference } from '../../../frame/server/routes.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction, postOnce } from '../../../ledger/server/journal/balances.ts';
@@ -122,7 +122,9 @@ type Received = PaymentDetails & { reopenedYears: ReopenedYear[] };
 /** Records a payment from its form, once for each time that the form is sent. */
 function receive(call: CompanyCall): Promise<Received> {
   const customer = customerId(call);
-  if (fieldsOf(call.body).process_gateway === true) return receiveCardPayment(authorOf(call), customer, call.body);
+  const isCharge = fieldsOf(call.body).process_gateway === true;
+  if (isCharge && call.isApiKeyRequest) throw forbidden('API keys record payments. They cannot charge cards.');
+  if (isCharge) return receiveCardPayment(authorOf(call), customer, call.body);
   return record(call, { ...fieldsOf(call.body), customer }, (client) =>
     receiveCustomerPayment(client, authorOf(call), customer, call.body),
   );
