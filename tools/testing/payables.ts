@@ -27,7 +27,9 @@ export async function readPayables(companyId: number): Promise<Record<string, nu
      WHERE company_id = $1 AND transaction_id IS NOT NULL GROUP BY transaction_id
      HAVING sum(COALESCE(base_amount, amount)) > (
        SELECT COALESCE(sum(debit - credit), 0) FROM transaction_entries line JOIN accounts account ON account.id = account_id
-       WHERE line.transaction_id = payment.transaction_id AND system_account_type = 'accounts_payable')`,
+       WHERE line.transaction_id = payment.transaction_id AND system_account_type = 'accounts_payable'
+         -- Another line of an imported entry may charge a vendor, and has a bill of its own.
+         AND NOT EXISTS (SELECT FROM bills WHERE journal_line_id = line.id))`,
     [companyId],
   );
   assert.deepEqual(overdrawn, [], 'No payment pays more on bills than it took off the payable');

@@ -16,6 +16,7 @@ import { type AccountFinder, readAccountFinder } from '../finders/accounts.ts';
 import { type PartyType, readPartyFinder } from '../finders/parties.ts';
 import { insertBills, insertInvoices, insertPayments, type NewDocument, type NewPayment } from './document-rows.ts';
 import type { DocumentItem } from './entry-documents.ts';
+import type { BalancesBefore } from './older-debts.ts';
 import { type OpenDocument, spread } from './paying.ts';
 import { settleDocuments } from './settling.ts';
 import { documentTypes, qbCreditPaymentMethod } from './source-types.ts';
@@ -38,8 +39,12 @@ export async function importDetailedLists(author: Author, body: unknown) {
       await holdBatch(client, author.companyId, batchId);
       const brought = await writeListed(client, author.companyId, batchId, groupRows(rows));
       // Only the last part knows all that belongs together.
-      const settled = isLast === false ? null : await settleDocuments(client, author, { payments: true });
-      await client.query('UPDATE import_runs SET worked_on_at = now() WHERE batch_id = $1', [batchId]);
+      const before = await addBalances(client, author.companyId, batchId, rows);
+      const settled = isLast === false ? null : await settleDocuments(client, author, { payments: true, before });
+      await client.query('UPDATE import_runs SET worked_on_at = now(), outcome = $2 WHERE batch_id = $1', [
+        batchId,
+        settled ? null : JSON.stringify(before),
+      ]);
       await client.query(
         `UPDATE qb_import_batches SET records_imported = COALESCE(records_imported, 0) + $2,
            status = CASE WHEN $3 THEN 'completed' ELSE status END
@@ -83,6 +88,39 @@ async function holdBatch(client: Transaction, companyId: number, batchId: number
   );
   if (!rows[0]) throw notFound('This import is no longer there');
   if (rows[0].status !== 'processing') throw badRequest('This import has ended already. Please begin a new one.');
+}
+
+/** Adds up what everybody owed before the history begins, over all parts of the lists. */
+async function addBalances(
+  client: Transaction,
+  companyId: number,
+  batchId: number,
+  rows: readonly ListedRow[],
+): Promise<BalancesBefore | null> {
+  const day = await readHistoryStart(client, companyId);
+  if (day === null) return null;
+  const { rows: runs } = await client.query<{ outcome: BalancesBefore | null }>(
+    'SELECT outcome FROM import_runs WHERE batch_id = $1',
+    [batchId],
+  );
+  const before = runs[0]?.outcome ?? { batchId, customer: {}, vendor: {} };
+  const parties = await readPartyFinder(client, companyId);
+  const accounts = await readAccountFinder(client, companyId);
+  for (const row of rows) {
+    const id = row.date <= day ? parties.find(row.kind, row.name) : null;
+    if (id !== null) before[row.kind][id] = (before[row.kind][id] ?? 0) + owedBy(row, accounts);
+  }
+  return before;
+}
+
+/** The amount stands on the receivable or payable, or else on the account that it came from or went to. */
+function owedBy(row: ListedRow, accounts: AccountFinder): number {
+  const role = roleOf(row);
+  if (role === 'invoice' || role === 'bill') return Math.abs(row.cents);
+  if (role !== null) return -Math.abs(row.cents);
+  const type = accounts.find(row.account, row.accountNumber)?.account_type;
+  const isOther = type !== undefined && !['Accounts Receivable', 'Accounts Payable'].includes(type);
+  return (row.kind === 'customer') === isOther ? -row.cents : row.cents;
 }
 
 interface ListedRow {

@@ -10,7 +10,7 @@ import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts'
 import { unappliedVendorPaymentsAllSql } from '../../../parties/server/unapplied-payments.ts';
 import { openingBalanceType, readHistoryStart } from '../batches/migration-date.ts';
 import type { PartyType } from '../finders/parties.ts';
-import { chargeNumber, insertBills, insertInvoices, type NewDocument } from './document-rows.ts';
+import { chargeNumber, insertBills, insertInvoices, insertPayments, type NewDocument } from './document-rows.ts';
 import { isMigratedSql } from './imported-lines.ts';
 import {
   type CustomerMoney,
@@ -33,6 +33,11 @@ interface OlderDebt {
   paidBy: readonly Money[];
 }
 
+/** What each customer owed and each vendor was owed on the migration date, in cents by id, and the import that tells it. */
+export interface BalancesBefore extends Record<PartyType, Record<string, number>> {
+  batchId: number;
+}
+
 export interface OpenedDebts {
   invoices: number;
   bills: number;
@@ -43,6 +48,7 @@ export async function openOlderDebts(
   client: Transaction,
   author: Author,
   accountIds: Readonly<Record<PartyType, readonly number[]>>,
+  before: BalancesBefore | null,
 ): Promise<OpenedDebts> {
   const { companyId } = author;
   const opened: OpenedDebts = { invoices: 0, bills: 0, errors: [] };
@@ -52,9 +58,10 @@ export async function openOlderDebts(
     const place = await findUnassigned(client, companyId, kind, accountIds[kind]);
     if (!place) continue;
     const listed = await readListedDebts(client, companyId, kind, day);
-    const known = listed.reduce((sum, debt) => sum + debt.cents, 0);
     const money = await readUnusedMoney(client, companyId, kind, day);
-    const debts = [...listed, ...debtsBehind(kind, money, Math.max(place.cents - known, 0))];
+    const rest = before && (await restOf(client, companyId, kind, place, listed, money, before));
+    const known = listed.reduce((sum, debt) => sum + debt.cents, 0);
+    const debts = [...listed, ...(rest ?? debtsBehind(kind, money, Math.max(place.cents - known, 0)))];
     for (const [batchId, ofBatch] of Map.groupBy(debts, (debt) => debt.batchId)) {
       const refusal = await openDebts(client, author, { kind, day, batchId, accountId: place.accountId }, ofBatch);
       const made = ofBatch.filter((debt) => debt.listed === null).length;
@@ -177,6 +184,43 @@ function debtsBehind(kind: PartyType, money: readonly UnusedMoney[], available: 
   return debts;
 }
 
+/**
+ * Lists that add up to the opening balance know whose each cent of it was, also of what was no invoice or bill. Null when they
+ * begin too late for that.
+ */
+async function restOf(
+  client: Transaction,
+  companyId: number,
+  kind: PartyType,
+  { accountId, cents: unassigned }: { accountId: number; cents: number },
+  listed: readonly OlderDebt[],
+  money: readonly UnusedMoney[],
+  before: BalancesBefore,
+): Promise<OlderDebt[] | null> {
+  const { rows } = await client.query<{ party_id: number; amount: string }>(
+    `SELECT line.entity_id AS party_id, sum(CASE WHEN $4 = 'customer' THEN debit - credit ELSE credit - debit END) AS amount
+     FROM transactions entry JOIN transaction_entries line ON line.transaction_id = entry.id
+     WHERE entry.company_id = $1 AND ${isMigratedSql()} AND transaction_type = $2 AND account_id = $3
+       AND line.entity_id IS NOT NULL AND NOT is_voided
+     GROUP BY line.entity_id`,
+    [companyId, openingBalanceType, accountId, kind],
+  );
+  const left = new Map(Object.entries(before[kind]).map(([id, cents]) => [Number(id), cents]));
+  const take = (partyId: number, cents: number) => left.set(partyId, (left.get(partyId) ?? 0) - cents);
+  for (const { party_id, amount } of rows) take(party_id, toCents(amount)!);
+  const sum = [...left.values()].reduce((total, cents) => total + cents, 0);
+  if (sum !== unassigned) return null;
+  for (const debt of listed) take(debt.partyId, debt.cents);
+  return [...left]
+    .filter(([, cents]) => cents !== 0)
+    .map(([partyId, cents]) => {
+      const own = money.filter((each) => each.party_id === partyId);
+      const [paid] = debtsBehind(kind, own, Math.max(cents, 0));
+      const paidBy = paid?.paidBy ?? [];
+      return { kind, partyId, batchId: before.batchId, cents, listed: null, paidBy };
+    });
+}
+
 interface Opening {
   kind: PartyType;
   day: string;
@@ -245,7 +289,18 @@ async function makeDocuments(
   day: string,
   placed: readonly PlacedDebt[],
 ): Promise<void> {
-  const documents = placed.map(
+  const owed = placed.filter(({ debt }) => debt.cents > 0);
+  const credits = kind === 'customer' ? placed.filter(({ debt }) => debt.cents < 0) : [];
+  await insertPayments(
+    client,
+    companyId,
+    credits.map(({ debt, lineId }) => ({
+      ...{ customerId: debt.partyId, number: null, date: day, cents: -debt.cents, method: 'Journal Entry' },
+      ...{ reference: null, memo: 'Left over from before the migration', depositId: null },
+      ...{ batchId: debt.batchId, transactionId: null, lineId },
+    })),
+  );
+  const documents = owed.map(
     ({ debt, lineId }): NewDocument => ({
       partyId: debt.partyId,
       number: chargeNumber(lineId),
@@ -262,7 +317,7 @@ async function makeDocuments(
     }),
   );
   const ids = await (kind === 'customer' ? insertInvoices : insertBills)(client, companyId, documents);
-  const uses = placed.flatMap(({ debt }, place) =>
+  const uses = owed.flatMap(({ debt }, place) =>
     debt.paidBy.map((money) => ({ money, document_id: ids[place]!, cents: money.cents })),
   );
   if (kind === 'customer') await storeInvoicePayments(client, companyId, uses as never);

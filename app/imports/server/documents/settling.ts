@@ -26,7 +26,7 @@ import {
   type TiedLine,
 } from './imported-lines.ts';
 import { type ListedDocuments, readListedDocuments, tieListed } from './listed-documents.ts';
-import { openOlderDebts } from './older-debts.ts';
+import { type BalancesBefore, openOlderDebts } from './older-debts.ts';
 import { type PaidDocuments, payBills, payInvoices } from './paying.ts';
 import { groupOf, isCreditType, isJournalType, qbCreditPaymentMethod } from './source-types.ts';
 import { settleUndeposited } from './undeposited.ts';
@@ -36,6 +36,8 @@ export interface SettleOptions {
   builds?: boolean;
   /** Lets payments pay documents, whose own list has come or whose documents are built. */
   payments?: boolean;
+  /** What complete lists say of the time before the migration. */
+  before?: BalancesBefore | null;
 }
 
 export interface SettledDocuments {
@@ -54,7 +56,7 @@ export interface SettledDocuments {
 export async function settleDocuments(
   client: Transaction,
   author: Author,
-  { builds = false, payments = builds }: SettleOptions = {},
+  { builds = false, payments = builds, before = null }: SettleOptions = {},
 ): Promise<SettledDocuments> {
   const { companyId } = author;
   await alignControlAccounts(client, companyId);
@@ -77,7 +79,9 @@ export async function settleDocuments(
   await tieListed(client, companyId, plan.tied, parts, accounts);
   const onInvoices = await payInvoices(client, companyId);
   const onBills = await payBills(client, companyId, { payments });
-  const older = payments ? await openOlderDebts(client, author, accountIds) : { invoices: 0, bills: 0, errors: [] };
+  const older = payments
+    ? await openOlderDebts(client, author, accountIds, before)
+    : { invoices: 0, bills: 0, errors: [] };
   await settleUndeposited(client, companyId);
   await invalidateReportCache(companyId, client);
   const { errors } = older;
@@ -98,7 +102,7 @@ interface Plan {
 async function planDocuments(
   lines: readonly ControlLine[],
   listed: ListedDocuments,
-  { builds, payments }: Required<SettleOptions>,
+  { builds, payments }: { builds: boolean; payments: boolean },
 ): Promise<Plan> {
   const plan: Plan = { invoices: [], bills: [], payments: [], tied: [], told: [] };
   const giveWay = givingWay();
@@ -110,7 +114,9 @@ async function planDocuments(
     const isJournal = isJournalType(line.type);
     const documentId = isJournal ? null : listed.take(line);
     if (documentId !== null) plan.tied.push({ line, documentId });
-    else if (isDebt && (isJournal || builds)) plan[isCustomer ? 'invoices' : 'bills'].push(line);
+    // Refunds and the like are in no list of documents.
+    else if (isDebt && (isJournal || builds || (payments && groupOf(line.type) === null)))
+      plan[isCustomer ? 'invoices' : 'bills'].push(line);
     else if (!isDebt && (payments || isCreditType(line.type))) plan.payments.push(line);
     else continue;
     if (!isJournal) plan.told.push(line);
