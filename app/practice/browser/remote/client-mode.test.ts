@@ -51,14 +51,16 @@ test("an accountant corrects a bakery's entry, prints its balance sheet and is l
   await screenshot('remote-selector');
   await page.locator('[data-connection-id]').click();
   await banner.getByText('Viewing Client Books: Birch Bakery').waitFor();
+  await page.locator('#remoteClientTransactions', { hasText: 'Oven' }).waitFor();
+  assert.match(await page.locator('#remoteClientEquity').innerText(), /500\.00/);
   await screenshot('remote-dashboard');
 
   await page.getByRole('link', { name: 'Transactions', exact: true }).first().click();
-  await page.locator('tr', { hasText: 'Oven' }).first().click();
+  await page.locator('[data-view="transactions"] tr', { hasText: 'Oven' }).first().click();
   await page.locator('#enhancedTransactionModal').getByLabel('Memo', { exact: true }).fill('Oven, repaired');
   await screenshot('remote-entry');
   await button('Update Transaction').click();
-  await page.locator('tr', { hasText: 'Oven, repaired' }).first().waitFor();
+  await page.locator('[data-view="transactions"] tr', { hasText: 'Oven, repaired' }).first().waitFor();
   const { entries: log } = (await bakery.get('/api/audit-log?action=update')).body;
   assert.equal(log[0].changes.actor.label, 'anna@example.com', "The bakery's log names the accountant");
 

@@ -6,6 +6,7 @@ import { isManager, state } from '../../../frame/browser/state.ts';
 import { readConnectedClients } from './connected-clients.ts';
 
 const mode = () => import('./client-mode.ts');
+const dashboard = () => import('./client-dashboard.ts');
 const invitations = () => import('./settings/invitations.ts');
 const relay = () => import('./settings/relay-panel.ts');
 const network = () => import('./settings/private-network.ts');
@@ -61,7 +62,15 @@ export const entry: AreaEntry = {
       show: async (container) => (await database()).showRemoteDatabase(container),
     },
   ],
+  tiles: [
+    {
+      id: 'remoteClientDashboard',
+      isWide: true,
+      fill: async (tile) => !isAtHome() && (await dashboard()).loadRemoteClientDashboard(tile),
+    },
+  ],
   published: [
+    offer(dashboard, 'displayRemoteClientTransactions', 'remoteAwareApiCall', 'updateRemoteClientDashboard'),
     offer(mode, 'exitRemoteClientMode', 'selectClientCompany', 'showRemoteModeBanner'),
     offer(
       invitations,

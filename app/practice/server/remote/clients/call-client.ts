@@ -4,7 +4,7 @@ import { branding } from '../../../../frame/server/branding.ts';
 import { Refusal } from '../../../../frame/server/refusal.ts';
 import { credentialHeader } from '../../remote-callers.ts';
 import { type CarriedAnswer, largestMessage, readJson, unpackAnswer } from '../relay/envelope.ts';
-import { credentialFor, getRelayConfig, relayUrlOf } from '../relay/relay-config.ts';
+import { credentialFor, ensureRelayConfig, type RelayConfig, relayUrlOf } from '../relay/relay-config.ts';
 import { executeLocally } from '../relay/replay.ts';
 
 /** Where a client is called, and for which own company. The relay is for those without an address. */
@@ -28,15 +28,18 @@ export interface ClientRequest {
 const relayTimeoutMs = 35_000;
 
 /** What a client learns as the proof of who calls. */
-export const credentialAt = ({ ownCompanyId, address, relayConnectionId }: ClientPlace): Promise<string> =>
-  credentialFor(ownCompanyId, address ?? relayConnectionId ?? '');
+export const credentialAt = (own: RelayConfig, { ownCompanyId, address, relayConnectionId }: ClientPlace): string =>
+  credentialFor(own, ownCompanyId, address ?? relayConnectionId ?? '');
 
 /** Answers whatever the client answers, refusals too; throws a refusal when the client wasn't reached. */
 export async function callClient(place: ClientPlace, request: ClientRequest): Promise<CarriedAnswer> {
-  const credential = await credentialAt(place);
-  return place.address
-    ? callDirectly(place.address, credential, request)
-    : callOverRelay(place.relayConnectionId ?? '', credential, request);
+  const own = await ensureRelayConfig();
+  const credential = credentialAt(own, place);
+  if (place.address) return callDirectly(place.address, credential, request);
+  // Both sides share this database: there is nobody else to ask.
+  if (place.relayConnectionId === own.connection_id)
+    return unpackAnswer(await executeLocally({ ...relayedRequest(request), accountantCredential: credential }));
+  return callOverRelay(place.relayConnectionId ?? '', credential, request);
 }
 
 async function callDirectly(
@@ -81,19 +84,17 @@ export function directlyUnreachable(error?: unknown): Refusal {
 /** Port 3000 of the client's computer, unless a test has another place for it. */
 export const serverAt = (address: string): string => process.env.CLIENT_SERVER_URL || `http://${address}:3000`;
 
-async function callOverRelay(
-  connectionId: string,
-  credential: string,
-  { endpoint, method, body: payload, companyId: targetCompanyId }: ClientRequest,
-): Promise<CarriedAnswer> {
-  const relayed = { connectionId, endpoint, method, payload, targetCompanyId };
-  // Both sides share this database: there is nobody else to ask.
-  if (connectionId === (await getRelayConfig())?.connection_id)
-    return unpackAnswer(await executeLocally({ ...relayed, accountantCredential: credential }));
-  const body = JSON.stringify(relayed);
+const relayedRequest = ({ endpoint, method, body: payload, companyId: targetCompanyId }: ClientRequest) => {
+  return { endpoint, method, payload, targetCompanyId };
+};
+
+async function callOverRelay(connectionId: string, credential: string, request: ClientRequest): Promise<CarriedAnswer> {
+  const body = JSON.stringify({ connectionId, ...relayedRequest(request) });
   if (Buffer.byteLength(body) > largestMessage - 10_000)
     throw new Refusal(413, 'This is too much to be sent through the relay at once.');
-  console.log(`[Proxy/relay] ${method} → ${connectionId.slice(0, 8)}… for accountant ${credential.slice(0, 8)}…`);
+  console.log(
+    `[Proxy/relay] ${request.method} → ${connectionId.slice(0, 8)}… for accountant ${credential.slice(0, 8)}…`,
+  );
   const answer = await askRelay(body, credential);
   const data = readJson(answer.content) as Record<string, unknown>;
   if (answer.status === 503 && data.errorType === 'client_offline')

@@ -48,7 +48,7 @@ export const clientRoutes: Route[] = [
 async function usableConnection(call: SignedInCall): Promise<number> {
   requireLocalPerson(call);
   const connection = await findClient(call.user.id, pathId(call, 'Connection not found', 'connectionId'));
-  if (!connection) throw notFound('Connection not found');
+  if (!connection?.may_use && !connection?.is_colleague) throw notFound('Connection not found');
   if (!connection.may_use) throw forbidden(notAssigned);
   return connection.id;
 }

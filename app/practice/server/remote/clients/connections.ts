@@ -60,11 +60,18 @@ export async function clientsOfUser(userId: number): Promise<ClientConnection[]>
 
 export interface NamedClient extends ClientConnection {
   may_use: boolean;
+  /** The user works for the practice that has the client. To everybody else it is as good as missing. */
+  is_colleague: boolean;
 }
+
+const isColleague = `EXISTS (
+    SELECT FROM users person WHERE person.id = $1 AND person.staff_of_company_id = connection.own_company_id
+  )`;
 
 export async function findClient(userId: number, connectionId: number | null): Promise<NamedClient | undefined> {
   const { rows } = await database.query<NamedClient>(
-    `SELECT ${columns}, ${opensToUser} AS may_use FROM accountant_connections connection
+    `SELECT ${columns}, ${opensToUser} AS may_use, ${isColleague} AS is_colleague
+     FROM accountant_connections connection
      WHERE connection.id = $2 AND connection.own_company_id IS NOT NULL`,
     [userId, connectionId],
   );
@@ -83,12 +90,13 @@ export async function findClientAt(
   companyId: number | null,
 ): Promise<NamedClient | undefined> {
   const { rows } = await database.query<NamedClient>(
-    `SELECT ${columns}, ${opensToUser} AS may_use FROM accountant_connections connection
+    `SELECT ${columns}, ${opensToUser} AS may_use, ${isColleague} AS is_colleague
+     FROM accountant_connections connection
      WHERE connection.is_active AND connection.own_company_id IS NOT NULL
        AND CASE WHEN $2::text IS NULL THEN connection.relay_connection_id = $3 AND connection.client_tailscale_ip IS NULL
                 ELSE connection.client_tailscale_ip = $2 END
        AND ($4::integer IS NULL OR connection.company_id = $4)
-     ORDER BY may_use DESC, connection.last_accessed_at DESC NULLS LAST, connection.id LIMIT 1`,
+     ORDER BY may_use DESC, is_colleague DESC, connection.last_accessed_at DESC NULLS LAST, connection.id LIMIT 1`,
     [userId, address, relayConnectionId, companyId],
   );
   return rows[0];

@@ -11,7 +11,7 @@ import { acceptInvitation, findOpenInvitation, type Grant } from '../grants/invi
 import { digestOf, installationDigest, isTailscaleAddress } from '../identity.ts';
 import { typedCode } from '../random-code.ts';
 import { readJson } from '../relay/envelope.ts';
-import { ensureRelayConfig } from '../relay/relay-config.ts';
+import { ensureRelayConfig, isConnectionId } from '../relay/relay-config.ts';
 import { cameOverRelay } from '../relay/replay.ts';
 import { type ClientPlace, callClient, credentialAt, directlyUnreachable, serverAt } from './call-client.ts';
 import { type ClientConnection, rememberClient } from './connections.ts';
@@ -99,10 +99,11 @@ async function acceptHere(call: CompanyCall): Promise<object> {
   if (!typedCode(invitationCode)) throw badRequest('Invitation code is required');
   const named = textOrNull(clientTailscaleIP);
   if (named && !isTailscaleAddress(named)) throw badRequest(badAddress);
-  const { connection_id: relayConnectionId } = await ensureRelayConfig();
+  const own = await ensureRelayConfig();
+  const { connection_id: relayConnectionId } = own;
   const grant = await claimCode(`user ${call.user.id}`, {
     code: invitationCode,
-    credential: await credentialAt({ ownCompanyId: call.companyId, address: null, relayConnectionId }),
+    credential: credentialAt(own, { ownCompanyId: call.companyId, address: null, relayConnectionId }),
     email: await emailOf(call.user.id),
     transport: 'tailscale',
   });
@@ -136,7 +137,7 @@ async function acceptElsewhere(call: CompanyCall): Promise<unknown> {
   if (!code) throw badRequest('Invitation code is required');
   const place: ClientPlace = { ownCompanyId: call.companyId, ...readPlace(clientTailscaleIP, relayConnectionId) };
   const email = await emailOf(call.user.id);
-  const credential = await credentialAt(place);
+  const credential = credentialAt(await ensureRelayConfig(), place);
   const answer = await callClient(place, {
     endpoint: '/api/accountant-access/accept-from-accountant',
     method: 'POST',
@@ -162,7 +163,10 @@ async function acceptElsewhere(call: CompanyCall): Promise<unknown> {
 
 function readPlace(address: unknown, connectionId: unknown): Omit<ClientPlace, 'ownCompanyId'> {
   const relayConnectionId = typedCode(connectionId);
-  if (relayConnectionId) return { address: null, relayConnectionId };
+  if (relayConnectionId) {
+    if (!isConnectionId(relayConnectionId)) throw badRequest('Please enter the connection as the invitation names it.');
+    return { address: null, relayConnectionId };
+  }
   const named = textOrNull(address);
   if (!named || !isTailscaleAddress(named)) throw badRequest(badAddress);
   return { address: named, relayConnectionId: null };

@@ -27,7 +27,8 @@ async function carry(call: SignedInCall): Promise<unknown> {
   const address = transport === 'relay' ? null : (textOrNull(clientIP) ?? '');
   const connection = await findClientAt(call.user.id, address, textOrNull(relayConnectionId), companyId);
   // Both lead the page back to the accountant's own books.
-  if (!connection) throw new Refusal(404, 'Connection not found', { accessEnded: true });
+  if (!connection?.may_use && !connection?.is_colleague)
+    throw new Refusal(404, 'Connection not found', { accessEnded: true });
   if (!connection.may_use) throw forbidden(notAssigned, { accessEnded: true });
   const request = { endpoint: String(endpoint), method: sent, body, companyId };
   return passOn(call, await callClient(placeOf(connection), request));

@@ -58,7 +58,7 @@ async function invite(call: CompanyCall): Promise<object> {
   if (accessLevel !== 'full' && accessLevel !== 'read_only')
     throw badRequest('Please choose whether the accountant may change the books or only look at them.');
   // Anybody may register and create a company, and the mail goes out in the name of this installation.
-  await limitRequests([{ key: `accountant invitations ${call.user.id}`, most: 20 }]);
+  await limitRequests([{ key: `accountant invitations ${call.user.id}`, most: 50 }]);
   let isNew = false;
   const saved = await saveOnce(companyId, call.body, async (client) => {
     isNew = true;

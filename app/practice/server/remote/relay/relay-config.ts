@@ -50,6 +50,9 @@ export async function ensureRelayConfig(): Promise<RelayConfig> {
   return rows[0]!;
 }
 
+/** As `ensureRelayConfig` makes them. */
+export const isConnectionId = (text: string): boolean => /^[A-Z2-9]{16}$/.test(text);
+
 /** Without an address there is no relay. */
 export function relayUrlOf(config?: Pick<RelayConfig, 'relay_url'> | null): string | null {
   return (config?.relay_url || process.env.RELAY_URL)?.replace(/\/+$/, '') || null;
@@ -67,8 +70,7 @@ export async function storeRelaySwitch(enabled: boolean): Promise<void> {
  * What proves this installation to one client, for one of its companies: a client who learns it can't use it at another.
  * `place` is the address or the relay's id under which the client is called.
  */
-export async function credentialFor(ownCompanyId: number, place: string): Promise<string> {
-  const { credential_secret: secret } = await ensureRelayConfig();
+export function credentialFor({ credential_secret: secret }: RelayConfig, ownCompanyId: number, place: string): string {
   return createHmac('sha256', decrypt(secret)!).update(`${ownCompanyId} ${place}`).digest('base64url');
 }
 
