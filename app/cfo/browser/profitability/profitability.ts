@@ -219,7 +219,7 @@ function chartTemplate({ members, unassigned, dimension_label: label }: Answer):
   const { bars, zero, hasLosses } = profitBars(rows.map((row) => row.contribution));
   const shared = isNothing(unassigned.contribution)
     ? ''
-    : ` Unassigned activity (${formatCurrency(unassigned.contribution)} contribution, mostly shared costs) is in the table, not the chart.`;
+    : ` Unassigned activity (${formatCurrency(unassigned.contribution)} contribution${unassigned.contribution < 0 ? ', mostly shared costs' : ''}) is in the table, not the chart.`;
   return html`<section><h3 class="section-title">Contribution by ${label.toLowerCase()}</h3>
     <p class="text-muted">Ranked by contribution margin in dollars. Click a bar for its accounts.${shared}</p>
     <div class="profit-chart">${rows.map((row, index) => {

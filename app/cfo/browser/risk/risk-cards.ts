@@ -107,7 +107,7 @@ export function vendorCard({ vendors: reliance, thresholds }: RiskView): Templat
       ${
         categories.length === 0
           ? html`<p class="text-muted">No expense category depends on a single vendor.</p>`
-          : html`<table class="report-table"><thead><tr><th>Single-vendor category</th><th>Vendor</th><th class="amount change">Share</th><th class="amount change">Spend</th></tr></thead>
+          : html`<table class="report-table"><thead><tr><th>Category</th><th>Its only vendor</th><th class="amount change">Share</th><th class="amount change">Spend</th></tr></thead>
             <tbody>${categories.slice(0, mostCategories).map(
               ({ account, vendor, vendor_share, spend }) => html`<tr><td>${account}</td><td>${vendor.name}</td>
                 <td class="amount change">${percent(vendor_share)}</td><td class="amount change">${compactAmount(spend)}</td></tr>`,

@@ -79,11 +79,12 @@ async function load(tab: ScenarioTab, openId?: number): Promise<void> {
   ]);
   Object.assign(tab, { list, lookups });
   for (const id of tab.slots.keys()) if (!list.scenarios.some((each) => each.id === id)) tab.slots.delete(id);
+  if (tab.slots.size === 0) tab.view = 'builder';
   const wanted = list.scenarios.find(({ id }) => id === openId) ?? (tab.draft ? undefined : list.scenarios[0]);
   if (wanted && !list.needs_forecast) openScenario(tab, wanted);
   tab.redraw();
   if (list.needs_forecast) return;
-  await (tab.view === 'compare' && tab.slots.size > 0 ? compare(tab) : runDraft(tab));
+  await (tab.view === 'compare' ? compare(tab) : runDraft(tab));
 }
 
 function drawTab(tab: ScenarioTab): void {
