@@ -130,4 +130,9 @@ test('the tax tab says what to pay by when', async () => {
   await page.fill('#cfoTaxDate', `${taxYear}-03-31`);
   await page.press('#cfoTaxDate', 'Tab');
   await page.getByText(/Pay \$[\d,]+\.\d\d by 04\/1\d/).waitFor();
+  await page.locator('#cfoTaxEntity').selectOption('c_corp');
+  await page.fill('#cfoTaxPrior', '12,000');
+  await page.getByRole('button', { name: 'Save settings' }).click();
+  await page.getByText(/Pay \$3,000\.00 by 04\/1\d/).waitFor();
+  await page.getByText('21% of $40,000.00').waitFor();
 });

@@ -15,7 +15,14 @@ import { request } from '../../../frame/browser/request.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
-import type { AccountOption, Installment, TaxEstimate, TaxReserve } from '../../common/tax-reserve/tax-reserve.ts';
+import {
+  type AccountOption,
+  type EntityType,
+  type Installment,
+  type TaxEstimate,
+  type TaxReserve,
+  usualFederalRates,
+} from '../../common/tax-reserve/tax-reserve.ts';
 import { cfoDocsUrl } from '../center/docs-address.ts';
 import { dayFields, detailedFigure, fillBody } from '../center/tab-parts.ts';
 import styles from './tax-reserve.css' with { type: 'text' };
@@ -139,10 +146,15 @@ function installmentRow(row: Installment): TemplateResult {
 }
 
 function settingsTemplate({ settings, account_options: accounts, entity_types: types }: TaxReserve): TemplateResult {
-  const choose = ({ target }: Event) =>
-    document
-      .getElementById('cfoTaxRates')!
-      .classList.toggle('hidden', (target as HTMLSelectElement).value === 'nonprofit');
+  let type = settings.entity_type;
+  const choose = ({ target }: Event) => {
+    const federal = field('cfoTaxFederal');
+    const isUsual = federal.value === figureText(usualFederalRates[type].rate);
+    type = (target as HTMLSelectElement).value as EntityType;
+    // A rate that somebody has entered stays.
+    if (isUsual) federal.value = figureText(usualFederalRates[type].rate);
+    document.getElementById('cfoTaxRates')!.classList.toggle('hidden', type === 'nonprofit');
+  };
   const rate = (id: string, label: string, value: number | null, hint = '') =>
     html`<label class="field"><span>${label}</span><input class="form-input amount figure-field" id=${id} value=${figureText(value)} placeholder=${hint} autocomplete="off"></label>`;
   const picker = (id: string, label: string, options: readonly AccountOption[], chosen: number | null) =>
