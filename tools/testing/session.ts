@@ -65,7 +65,8 @@ export async function register(url: string, username = uniqueName('user')): Prom
   const answer = await call(url, {}, 'POST', '/api/register', { username, email, password: 'correct horse' });
   const { token, user } = expectSuccess(answer);
   // The question with which screen to begin would stand before every other one.
-  await query('INSERT INTO user_app_settings (user_id, home_prompt_dismissed_at) VALUES ($1, now())', [user.id]);
+  const answered = { home_prompt_dismissed_at: new Date().toISOString() };
+  await call(url, { Authorization: `Bearer ${token}` }, 'PATCH', '/api/user-app-settings', answered);
   return sessionOf(url, { userId: user.id, username, token }, null);
 }
 
