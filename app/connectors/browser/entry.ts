@@ -9,6 +9,7 @@ const integrations = () => import('./integrations.ts');
 const mapping = () => import('./account-mapping.ts');
 const apiKeys = () => import('./api-keys.ts');
 const webhooks = () => import('./webhooks.ts');
+const platform = () => import('./platform.ts');
 const contacts = () => import('./waiting-contacts.ts');
 const skippedItems = () => import('./skipped-items.ts');
 
@@ -41,6 +42,7 @@ export const entry: AreaEntry = {
     ),
     offer(mapping, 'openIntegrationMapping'),
     offer(contacts, 'viewClientMatches'),
+    offer(platform, 'disconnectFromPlatform', 'loadPlatformConfig', 'syncWithPlatform'),
     offer(skippedItems, 'viewIntegrationIssues'),
     offer(() => import('./sync-activity.ts'), 'viewIntegrationSyncLog'),
   ],
@@ -51,6 +53,11 @@ export const entry: AreaEntry = {
       title: 'Connected services',
       isOffered: isAtHome,
       show: async (container) => (await integrations()).showIntegrations(container),
+    },
+    {
+      section: 'integrations',
+      title: 'Velmora Platform',
+      show: async (container) => (await platform()).showPlatform(container),
     },
     {
       section: 'api-keys',

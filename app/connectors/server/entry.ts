@@ -4,6 +4,9 @@ import { apiKeyRules } from './api-keys.ts';
 import { bridgeJob, noteOwnPort } from './bridge/bridge.ts';
 import { connectors } from './connectors.ts';
 import { integrationRoutes } from './integration-routes.ts';
+import { platformQueueJob } from './platform/platform-queue.ts';
+import { platformRoutes } from './platform/platform-routes.ts';
+import { platformSyncJob } from './platform/platform-sync.ts';
 import { emptyingJob } from './runtime/events.ts';
 import { passesOf } from './runtime/passes.ts';
 import { schema } from './schema.ts';
@@ -14,8 +17,8 @@ import { webhookRoutes } from './webhooks/webhook-routes.ts';
 export const area: Area = {
   name: 'connectors',
   schema,
-  routes: [...apiKeyRoutes, ...webhookRoutes, ...integrationRoutes],
-  jobs: [deliveryJob, historyJob, emptyingJob, bridgeJob, ...passesOf(connectors)],
+  routes: [...apiKeyRoutes, ...webhookRoutes, ...integrationRoutes, ...platformRoutes],
+  jobs: [deliveryJob, historyJob, emptyingJob, bridgeJob, platformQueueJob, platformSyncJob, ...passesOf(connectors)],
   callers: apiKeyRules,
   webhooks: queueEvents,
   accompany: (port) => {

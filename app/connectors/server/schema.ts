@@ -1,5 +1,6 @@
 import type { SchemaSection } from '../../frame/server/schema.ts';
 import { catalogSeed } from './connections/providers.ts';
+import { platformSchema } from './platform/platform-schema.ts';
 import { integrationSchema } from './records/integration-schema.ts';
 
 export const schema: SchemaSection[] = [
@@ -83,4 +84,5 @@ export const schema: SchemaSection[] = [
   },
   ...integrationSchema,
   catalogSeed,
+  platformSchema,
 ];

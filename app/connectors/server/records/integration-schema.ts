@@ -204,7 +204,7 @@ export const integrationSchema: SchemaSection[] = [
         id SERIAL PRIMARY KEY,
         company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
         payment_id INTEGER NOT NULL REFERENCES integration_payments ON DELETE CASCADE,
-        connection_id INTEGER NOT NULL REFERENCES integration_connections ON DELETE CASCADE,
+        connection_id INTEGER REFERENCES integration_connections ON DELETE CASCADE, -- empty for what is no connection
         amount DECIMAL(15,2) NOT NULL,
         place INTEGER NOT NULL, -- among the equal ones that this connection has reported
         is_itemized BOOLEAN NOT NULL DEFAULT FALSE,
@@ -212,6 +212,7 @@ export const integrationSchema: SchemaSection[] = [
         amended_at TIMESTAMPTZ, -- when its entry got the tax of an order that came later; people's changes are of other moments
         UNIQUE (payment_id, amount, connection_id, place)
       );
+      ALTER TABLE integration_payment_refunds ALTER COLUMN connection_id DROP NOT NULL;
       CREATE INDEX IF NOT EXISTS integration_payment_refunds_by_company ON integration_payment_refunds (company_id);
       CREATE INDEX IF NOT EXISTS integration_payment_refunds_by_connection ON integration_payment_refunds (connection_id);
       CREATE INDEX IF NOT EXISTS integration_payment_refunds_by_entry ON integration_payment_refunds (transaction_id)

@@ -24,7 +24,7 @@ export interface ListedPayment {
 }
 
 export interface ListedRefund {
-  connection_id: number;
+  connection_id: number | null;
   cents: number;
   /** Among the equal ones that this connection has reported: the second is everybody's second. */
   place: number;
@@ -171,7 +171,7 @@ export async function keepPayments(
 /** Of equal refunds the n-th is the same one, whoever reports it. Answers this connection's next one, and its twin if there is one. */
 export function nextRefund(
   { refunds }: ListedPayment,
-  connectionId: number,
+  connectionId: number | null,
   cents: number,
 ): { place: number; twin: ListedRefund | undefined } {
   const equal = refunds.filter((refund) => refund.cents === cents);
