@@ -1,6 +1,7 @@
 // Whatever entries a history has, customers and vendors owe the same as in the other product. SURVIVAL_ROUNDS tries more of them.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { readBalances } from '../../../tools/testing/books.ts';
 import {
   importer,
   journalExport,
@@ -14,6 +15,7 @@ import { randomNumbers } from '../../../tools/testing/random-numbers.ts';
 import { checkReceivables } from '../../../tools/testing/receivables.ts';
 import { runReport } from '../../../tools/testing/reports.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
+import { query } from '../../frame/server/database.ts';
 
 const owner = await (await startTestServer()).register();
 const seeds = Number(process.env.SURVIVAL_ROUNDS ?? 2);
@@ -141,4 +143,19 @@ for (let seed = 1; seed <= seeds; seed++)
       chunkInfo: { isLast: true },
     });
     await check(history);
+
+    const { history: batches } = (await books.get('/api/qb-import/history')).body;
+    for (const { id } of batches) {
+      const { status, body } = await books.delete(`/api/qb-import-batches/${id}`);
+      assert.equal(status, 200, JSON.stringify(body));
+      await readBalances(books.companyId);
+    }
+    const { rows } = await query(
+      `SELECT (SELECT count(*)::integer FROM transactions WHERE company_id = $1) AS entries,
+         (SELECT count(*)::integer FROM invoices WHERE company_id = $1) AS invoices,
+         (SELECT count(*)::integer FROM bills WHERE company_id = $1) AS bills,
+         (SELECT count(*)::integer FROM customer_payments WHERE company_id = $1) AS payments`,
+      [books.companyId],
+    );
+    assert.deepEqual(rows, [{ entries: 0, invoices: 0, bills: 0, payments: 0 }]);
   });
