@@ -75,8 +75,9 @@ export const areas: Area[] = [
   preschool,
   support,
   practice,
-  portal,
   // Last, since first passes run one after the other: those of shops may take minutes, and packs wait for a language model.
   connectors,
+  // Its jobs run every few minutes anyway.
+  portal,
   close,
 ];

@@ -163,6 +163,7 @@ class StandIn implements Gateways {
       return method === 'GET'
         ? this.list((thing) => thing.object === 'refund' && isAskedFor(body, 'payment_intent', thing.payment_intent))
         : this.refund(body);
+    if (kind === 'payment_methods') return this.card(id!, step, body);
     if (kind === 'invoice_payments')
       return this.list((thing) => thing.invoice === body.invoice && thing.id.startsWith('inpay'));
     if (kind === 'invoices' && !id)
@@ -181,8 +182,20 @@ class StandIn implements Gateways {
     return this.add(prefixes[kind!] ?? kind!, { ...numbered(body), ...url, ...status });
   }
 
+  /** A card that was attached pays for its customer, and for nobody else. */
+  private card(id: string, step: string | undefined, { customer }: Record<string, any>): Thing {
+    const card = this.things.get(id) ?? { id, object: 'payment_method', customer: null };
+    this.things.set(id, card);
+    if (step !== 'attach') return card;
+    if (card.customer) throw stripeError(400, 'invalid_request_error', 'The payment method was attached before.');
+    return Object.assign(card, { customer });
+  }
+
   private confirm(intent: Thing, { payment_method, error_on_requires_action }: Record<string, any>): Thing {
     refuseIfOver(intent);
+    const owner = this.things.get(payment_method)?.customer;
+    if (owner && owner !== intent.customer)
+      throw stripeError(400, 'invalid_request_error', 'The payment method belongs to a customer: name them.');
     const card = this.cards[payment_method];
     if (card === 'declined') this.decline(intent, 'Your card was declined.', 'card_declined');
     if (card === 'confirm' && error_on_requires_action)

@@ -12,6 +12,7 @@ import { disconnect } from './connections/disconnecting.ts';
 import { getCatalogForCompany } from './connections/providers.ts';
 import { connectors, mappingModuleFor } from './connectors.ts';
 import { addWaitingContact, linkWaitingContact, listWaitingContacts } from './contacts/review.ts';
+import { findConflicts } from './dovari-conflicts.ts';
 import { loadChart, type MappingField, type MappingModule } from './mapping/mapping-module.ts';
 import { listSkippedItems, matchItems, retryItem } from './records/skipped-items.ts';
 import { syncCompany } from './runtime/passes.ts';
@@ -37,6 +38,11 @@ export const integrationRoutes: Route[] = [
     method: 'GET',
     path: '/api/integrations/catalog',
     handle: async (call) => ({ integrations: await getCatalogForCompany(call.companyId) }),
+  },
+  {
+    method: 'GET',
+    path: '/api/integrations/:slug/conflicts',
+    handle: (call) => findConflicts(call.companyId, call.params.slug!),
   },
   {
     method: 'POST',

@@ -26,7 +26,10 @@ const planList = mountRecordList<SubscriptionPlan>('subscription-plans', {
     { title: 'Status', className: 'col-status roomy', show: statusBadge },
   ],
   nameOf: (plan) => plan.plan_name,
-  read: async () => ({ rows: await request<SubscriptionPlan[]>('GET', '/api/subscription-plans') }),
+  async read() {
+    const plans = await request<SubscriptionPlan[]>('GET', '/api/subscription-plans');
+    return { rows: plans.filter((plan) => plan.billing_interval) };
+  },
   open: async (plan) => (await planForm()).openSubscriptionPlanModal(plan),
   rowActions: [{ text: 'Delete', icon: 'delete', run: deleteSubscriptionPlan }],
   create: { text: 'New plan', icon: 'add', run: async () => (await planForm()).openSubscriptionPlanModal() },

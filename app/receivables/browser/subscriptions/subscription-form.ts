@@ -44,7 +44,8 @@ async function fill(customer: number): Promise<void> {
   modal.querySelector('form')!.reset();
   field('subscriptionStart').value = todayLocal();
   const all = await request<SubscriptionPlan[]>('GET', '/api/subscription-plans');
-  plans = all.filter((plan) => plan.is_active);
+  // Others are plans of appointments, for which nobody is billed.
+  plans = all.filter((plan) => plan.is_active && plan.billing_interval);
   draw(field('subscriptionPlan'), [
     html`<option value="">Choose a subscription plan...</option>`,
     ...plans.map((plan) => html`<option value=${plan.id}>${plan.plan_name} - ${priceOf(plan)}</option>`),

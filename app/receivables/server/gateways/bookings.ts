@@ -31,7 +31,7 @@ type Fields = Record<string, unknown>;
 
 /** Bodies are those of the forms. Whatever the gateway says of the money itself comes later. */
 export type Booking =
-  | { type: 'payment'; customerId: number; body: Fields }
+  | { type: 'payment'; customerId: number; body: Fields; purpose?: Purpose }
   | { type: 'receipt'; body: Fields }
   | {
       type: 'invoice';
@@ -40,6 +40,27 @@ export type Booking =
       customerId?: number | null;
       body: { payment_date: string | null; deposit_account_id: number; memo: string | null };
     };
+
+/** What the money is for, where a later area keeps it: its records by their ids, such as `tripId`. */
+export type Purpose = Readonly<Record<string, number>>;
+
+/**
+ * Hears of each payment that has a purpose, in the transaction that books it: whoever finishes a charge, its record knows. It
+ * also runs when the booking is only tried out, and may refuse then; once the money is taken, nothing may.
+ */
+type PurposeListener = (
+  client: Transaction,
+  companyId: number,
+  purpose: Purpose,
+  booked: Booked,
+  isTaken: boolean,
+) => Promise<void>;
+
+const purposeListeners = new Set<PurposeListener>();
+
+export function whenPaidFor(listener: PurposeListener): void {
+  purposeListeners.add(listener);
+}
 
 /** Money that has arrived, with amounts in its own currency. */
 export interface ReceivedMoney {
@@ -222,6 +243,8 @@ async function record(
   await holdGatewayId(client, companyId, money.transactionId);
   const known = await findBooked(client, companyId, money.transactionId);
   const booked = known ?? (await recordNew(client, author, booking, money, isTaken));
+  if (!known && booking.type === 'payment' && booking.purpose)
+    for (const listener of purposeListeners) await listener(client, companyId, booking.purpose, booked, isTaken);
   await client.query('DELETE FROM gateway_payments_unbooked WHERE company_id = $1 AND gateway_transaction_id = $2', [
     companyId,
     money.transactionId,

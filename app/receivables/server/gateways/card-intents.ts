@@ -22,12 +22,14 @@ export interface CardCharge {
    * request is sent again afterwards.
    */
   isPayerPresent?: boolean;
+  /** For a card that was kept to be charged later: the customer at Stripe to whom it belongs. */
+  cardOwnerId?: string;
 }
 
 /** No money moves yet. */
 export async function prepareIntent(
   client: Stripe,
-  { requestKey, cents, currency, description, receiptEmail }: CardCharge,
+  { requestKey, cents, currency, description, receiptEmail, cardOwnerId }: CardCharge,
   earlier: Stripe.PaymentIntent | null,
 ): Promise<Stripe.PaymentIntent> {
   const amount = toMinorUnits(cents, currency);
@@ -36,6 +38,7 @@ export async function prepareIntent(
     currency: currency.toLowerCase(),
     description,
     ...(receiptEmail && { receipt_email: receiptEmail }),
+    ...(cardOwnerId && { customer: cardOwnerId }),
   };
   try {
     if (earlier && earlier.status !== 'canceled') return await client.paymentIntents.update(earlier.id, sum);
@@ -74,9 +77,10 @@ const hasMovedOn = (error: unknown) => isStripeRefusal(error) && error.code === 
 export async function confirmIntent(
   client: Stripe,
   charge: KeptCharge,
-  { paymentMethodId: payment_method, isPayerPresent }: CardCharge,
+  { paymentMethodId: payment_method, isPayerPresent, cardOwnerId }: CardCharge,
 ): Promise<Stripe.PaymentIntent> {
-  const ways = isPayerPresent ? { use_stripe_sdk: true } : { error_on_requires_action: true };
+  const alone = cardOwnerId ? { off_session: true } : { error_on_requires_action: true };
+  const ways = isPayerPresent ? { use_stripe_sdk: true } : alone;
   let intent: Stripe.PaymentIntent;
   try {
     intent = await client.paymentIntents.confirm(charge.gateway_charge_id, { payment_method, ...ways, ...withFee });

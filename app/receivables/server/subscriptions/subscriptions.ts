@@ -35,7 +35,8 @@ export async function listSubscriptions(
     `SELECT subscription.*, customer_name, plan_name, plan.amount AS plan_amount, billing_interval
      FROM customer_subscriptions subscription JOIN customers customer ON customer.id = customer_id
        JOIN subscription_plans plan ON plan.id = subscription_plan_id
-     WHERE subscription.company_id = $1 AND ($2::integer IS NULL OR customer_id = $2) AND ($3::text IS NULL OR status = $3)
+     WHERE subscription.company_id = $1 AND current_period_end IS NOT NULL
+       AND ($2::integer IS NULL OR customer_id = $2) AND ($3::text IS NULL OR status = $3)
      ORDER BY subscription.created_at DESC, subscription.id DESC`,
     [companyId, customer_id ? (readId(customer_id) ?? 0) : null, status || null],
   );
@@ -61,6 +62,8 @@ export async function createSubscription(companyId: number, actor: Actor, body: 
     );
     const [plan] = rows;
     if (!plan) throw notFound('Subscription plan not found');
+    if (!plan.billing_interval)
+      throw badRequest(`The plan "${plan.plan_name}" is for appointments, and is billed by nobody`);
     if (!plan.is_active) throw badRequest(`The plan "${plan.plan_name}" is not offered any more`);
     const created = await insertRow<SubscriptionRow>(client, 'customer_subscriptions', companyId, {
       customer_id,

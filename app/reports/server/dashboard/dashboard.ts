@@ -113,7 +113,7 @@ async function readSubscriptions(client: Runner, companyId: number, today: strin
        SELECT COALESCE(subscription.amount, plan.amount) AS amount, billing_interval, canceled_at,
          subscription.status IN ('active', 'past_due') AS is_active
        FROM customer_subscriptions subscription LEFT JOIN subscription_plans plan ON plan.id = subscription_plan_id
-       WHERE subscription.company_id = $1
+       WHERE subscription.company_id = $1 AND current_period_end IS NOT NULL -- others are booked, and billed by nobody
      ) subscription`,
     [companyId, today],
   );

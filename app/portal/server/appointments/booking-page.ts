@@ -1,0 +1,176 @@
+// The page on which customers book a free time by themselves. Its address names the company, and nothing that they send does.
+import { limitRequests } from '../../../admin/server/attempts.ts';
+import { portalBranding } from '../../../documents/server/paper/branding-store.ts';
+import { readDate, readText } from '../../../frame/common/body-columns.ts';
+import { addDays } from '../../../frame/common/dates.ts';
+import { fieldsOf, hasLength, validateEmail, validatePhone } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
+import type { Author } from '../../../frame/server/audit.ts';
+import { database, type Runner, type Transaction } from '../../../frame/server/database.ts';
+import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
+import { saveOnce } from '../../../frame/server/request-keys.ts';
+import { type Call, readId } from '../../../frame/server/routes.ts';
+import { authorOutside } from '../../../receivables/server/company-author.ts';
+import { type BookableService, type BookingPage, bookableDays, minutesOf, timeOf } from '../../common/appointments.ts';
+import { limitsOf } from '../limits.ts';
+import { addCustomer } from '../new-customers.ts';
+import { type AppointmentColumns, holdDays, readAppointment, writeAppointment } from './appointments.ts';
+import { earliestDay, findFreeTimes } from './free-times.ts';
+import { readHours } from './hours.ts';
+import type { SettingsRow } from './settings.ts';
+
+type OpenPage = SettingsRow & { company_name: string };
+
+async function findPage(token: string | undefined): Promise<OpenPage> {
+  const { rows } = await database.query<OpenPage>(
+    `SELECT settings.*, company.name AS company_name
+     FROM dovari_settings settings JOIN companies company ON company.id = company_id AND company.is_active
+     WHERE public_booking_token = $1 AND allow_public_booking`,
+    [token ?? ''],
+  );
+  if (!rows[0]) throw notFound('Booking page not found or not enabled');
+  return rows[0];
+}
+
+export async function readBookingPage({ params }: Call): Promise<BookingPage> {
+  const page = await findPage(params.token);
+  const { company_id: companyId, company_name } = page;
+  const [branding, services, hours] = await Promise.all([
+    portalBranding(companyId),
+    listServices(database, companyId, true),
+    readHours(companyId),
+  ]);
+  return {
+    company_name,
+    branding,
+    page_title: page.booking_page_title || `Book with ${company_name}`,
+    page_description: page.booking_page_description ?? '',
+    page_color: page.booking_page_color || branding?.brand_color || '#1976D2',
+    default_location: page.default_location ?? '',
+    slot_duration: page.slot_duration_minutes || 60,
+    services,
+    business_hours: hours.map(({ day_of_week, is_open, open_time, close_time }) => ({
+      day_of_week,
+      is_open,
+      open_time,
+      close_time,
+    })),
+  };
+}
+
+export async function listServices(
+  client: Runner,
+  companyId: number,
+  isOnlyServices: boolean,
+): Promise<BookableService[]> {
+  const { rows } = await client.query<BookableService>(
+    `SELECT id, name, description, unit_price, default_duration_minutes FROM products
+     WHERE company_id = $1 AND is_active AND (product_type = 'service' OR NOT $2) ORDER BY name`,
+    [companyId, isOnlyServices],
+  );
+  return rows;
+}
+
+export async function findService(client: Runner, companyId: number, id: unknown): Promise<BookableService | null> {
+  const { rows } = await client.query<BookableService>(
+    `SELECT id, name, description, unit_price, default_duration_minutes FROM products
+     WHERE id = $2 AND company_id = $1 AND is_active AND product_type = 'service'`,
+    [companyId, readId(id)],
+  );
+  return rows[0] ?? null;
+}
+
+export async function readFreeTimes({ params, query }: Call): Promise<{ slots: Record<string, string[]> }> {
+  const page = await findPage(params.token);
+  const service = await findService(database, page.company_id, query.service_id);
+  if (!service) throw notFound('This service is not offered any more');
+  const from = readDate(query.from) ?? todayLocal();
+  const to = readDate(query.to) ?? addDays(from, 30);
+  const span = { from, to: earliestDay(to, addDays(todayLocal(), bookableDays)) };
+  return { slots: await findFreeTimes(database, page.company_id, page, service.default_duration_minutes, span) };
+}
+
+export interface OnlineBooking {
+  date: string;
+  start: number;
+  name: string;
+  email: string;
+  phone: string | null;
+  notes: string | null;
+}
+
+/** What a stranger says of themselves and of the time. */
+export function readOnlineBooking(body: unknown): OnlineBooking {
+  const fields = fieldsOf(body);
+  const [name, email, phone] = [readText(fields.name), readText(fields.email), readText(fields.phone)];
+  const date = readDate(fields.date);
+  const start = minutesOf(readText(fields.start_time));
+  if (!date || start === null) throw badRequest('Please choose a day and a time');
+  if (!name || !hasLength(name, 1, 100)) throw badRequest('Please enter your name');
+  if (!email || !validateEmail(email)) throw badRequest('Please enter your e-mail address');
+  if (!validatePhone(phone)) throw badRequest('Please check your phone number');
+  return { date, start, name, email, phone, notes: readText(fields.notes)?.slice(0, 2000) ?? null };
+}
+
+export async function bookOnline(call: Call) {
+  const page = await findPage(call.params.token);
+  const { company_id: companyId } = page;
+  const booking = readOnlineBooking(call.body);
+  const { date, start, email } = booking;
+  const ofOne = { key: `bookings of ${companyId} by ${email.toLowerCase()}`, most: 5 };
+  await limitRequests(limitsOf(call.ip, 'bookings', 5, ofOne));
+  const author = await authorOutside(companyId, 'Online booking', call.ip);
+  const { request_key: key, ...asked } = fieldsOf(call.body);
+  // Nobody can make a stranger's request key meet one of the company's own forms.
+  const request = { ...asked, request_key: hasLength(key, 8, 80) ? `online booking ${key}` : undefined };
+  const saved = await saveOnce(companyId, request, async (client) => {
+    const service = await findService(client, companyId, fieldsOf(call.body).service_id);
+    if (!service) throw notFound('This service is not offered any more');
+    await holdDays(client, companyId, [date]);
+    const isInReach = date >= todayLocal() && date <= addDays(todayLocal(), bookableDays);
+    const span = { from: date, to: date };
+    const duration = service.default_duration_minutes;
+    const free = isInReach ? await findFreeTimes(client, companyId, page, duration, span) : {};
+    if (!free[date]?.includes(timeOf(start))) throw new Refusal(409, 'Time slot conflict');
+    const columns = await columnsOf(client, author, booking, service, page.default_location);
+    const { id, appointment_date, start_time, end_time } = await writeAppointment(client, author, null, columns);
+    return { id, appointment_date, start_time, end_time, service_name: service.name };
+  });
+  const { id: _, ...appointment } = saved;
+  return { appointment };
+}
+
+/** The appointment of somebody who books by themselves, at the price of the service. */
+export async function columnsOf(
+  client: Transaction,
+  author: Author,
+  { date, start, notes, ...person }: OnlineBooking,
+  service: BookableService,
+  location: string | null,
+): Promise<AppointmentColumns> {
+  return readAppointment({
+    customer_id: await findOrAddCustomer(client, author, person),
+    product_id: service.id,
+    appointment_date: date,
+    start_time: timeOf(start),
+    duration_minutes: service.default_duration_minutes,
+    price: service.unit_price,
+    location,
+    notes,
+  });
+}
+
+/** Families share an address, and strangers a name: both together say who it is. */
+async function findOrAddCustomer(
+  client: Transaction,
+  author: Author,
+  { name, email, phone }: Pick<OnlineBooking, 'name' | 'email' | 'phone'>,
+): Promise<number> {
+  const { rows } = await client.query<{ id: number }>(
+    `SELECT id FROM customers
+     WHERE company_id = $1 AND lower(btrim(customer_name)) = lower($2) AND lower(btrim(email)) = lower($3)
+     ORDER BY is_active DESC, id LIMIT 1`,
+    [author.companyId, name, email],
+  );
+  return rows[0]?.id ?? (await addCustomer(client, author, name, { email, phone })).id;
+}
