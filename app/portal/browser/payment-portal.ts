@@ -11,6 +11,7 @@ import { centsToDecimal, parseAmount, toCents } from '../../frame/common/money.t
 import { CardField } from '../../receivables/browser/gateways/card-field.ts';
 import { drawPayPalButtons } from '../../receivables/browser/gateways/paypal-buttons.ts';
 import type { PaymentPage, PaymentTaken } from '../common/payment-page.ts';
+import { applyOrgBranding } from './org-branding.ts';
 
 const token = /\/pay\/(.+)$/.exec(location.pathname)?.[1] ?? '';
 const portal = `/api/public/payment-portal/${encodeURIComponent(token)}`;
@@ -106,26 +107,6 @@ function showState(balance: string, status: string): void {
   const badge = byId('paymentStatus');
   badge.textContent = status.toUpperCase();
   badge.className = `badge badge-${{ paid: 'success', partial: 'accent' }[status] ?? 'warning'}`;
-}
-
-function applyOrgBranding(branding: PaymentPage['orgBranding']): void {
-  if (!branding?.brand_color) return;
-  const { brand_color: from, accent_color: to, logo, company_name } = branding;
-  Object.assign(byId('portalHeader').style, {
-    background: `linear-gradient(135deg, ${from}, ${to || from})`,
-    color: isLight(from) ? 'black' : 'white',
-  });
-  if (!logo) return;
-  const picture = byId<HTMLImageElement>('orgLogo');
-  Object.assign(picture, { src: logo, alt: company_name ?? '' });
-  picture.classList.remove('hidden');
-}
-
-/** Whether black is read on it more easily than white. Colours without their parts count as dark, as most brands are. */
-function isLight(color: string): boolean {
-  const [, red = '0', green = '0', blue = '0'] = /^#(\w\w)(\w\w)(\w\w)$/.exec(color) ?? [];
-  const part = (digits: string) => Number.parseInt(digits, 16);
-  return 0.299 * part(red) + 0.587 * part(green) + 0.114 * part(blue) > 160;
 }
 
 function renderAlternativePaymentBlock(block: PaymentBlock | null): void {

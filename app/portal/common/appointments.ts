@@ -136,7 +136,14 @@ export interface BookableService {
 /** What the booking page shows of the company. */
 export interface BookingPage {
   company_name: string;
-  branding: { logo: string | null; phone: string | null; email: string | null; address: string | null } | null;
+  branding: {
+    company_name: string | null;
+    brand_color: string;
+    accent_color: string;
+    logo: string | null;
+    email: string | null;
+    phone: string | null;
+  } | null;
   page_title: string;
   page_description: string;
   page_color: string;
