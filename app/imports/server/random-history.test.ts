@@ -149,6 +149,12 @@ for (let seed = 1; seed <= seeds; seed++)
       const { status, body } = await books.delete(`/api/qb-import-batches/${id}`);
       assert.equal(status, 200, JSON.stringify(body));
       await readBalances(books.companyId);
+      if (id === batches[0].id) {
+        // The history builds its documents again.
+        await run('synthesize-bills-invoices', {});
+        await checkReceivables(books.companyId);
+        await readPayables(books.companyId);
+      }
     }
     const { rows } = await query(
       `SELECT (SELECT count(*)::integer FROM transactions WHERE company_id = $1) AS entries,
