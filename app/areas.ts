@@ -66,7 +66,6 @@ export const areas: Area[] = [
   time,
   paymentRequests,
   imports,
-  onboarding,
   nonprofit,
   law,
   travel,
@@ -75,6 +74,7 @@ export const areas: Area[] = [
   preschool,
   support,
   practice,
+  onboarding,
   // Last, since first passes run one after the other: those of shops may take minutes, and packs wait for a language model.
   connectors,
   // Its jobs run every few minutes anyway.

@@ -27,19 +27,31 @@ const upload = { method: 'POST', access: 'upload', accepts: oneFile, fileLimit: 
 const run = { method: 'POST', bodyLimit: longList } as const;
 
 export const importRoutes: Route[] = [
-  { ...upload, path: '/api/qb-import/parse-master-data', handle: answering(parseMasterData) },
+  {
+    ...upload,
+    path: '/api/qb-import/parse-master-data',
+    handle: answering((call: UploadCall) => parseMasterData(call)),
+  },
   {
     ...run,
     path: '/api/qb-import/execute-phase1',
     handle: answering((call: CompanyCall) => executePhase1(authorOf(call), call.userRole, call.body)),
   },
-  { ...upload, path: '/api/qb-import/parse-trial-balance', handle: answering(parseTrialBalance) },
+  {
+    ...upload,
+    path: '/api/qb-import/parse-trial-balance',
+    handle: answering((call: UploadCall) => parseTrialBalance(call)),
+  },
   {
     ...run,
     path: '/api/qb-import/execute-phase2',
     handle: answering((call: CompanyCall) => executePhase2(authorOf(call), call.body)),
   },
-  { ...upload, path: '/api/qb-import/parse-balance-sheet', handle: answering(parseBalanceSheet) },
+  {
+    ...upload,
+    path: '/api/qb-import/parse-balance-sheet',
+    handle: answering((call: UploadCall) => parseBalanceSheet(call)),
+  },
   {
     ...run,
     path: '/api/qb-import/execute-balance-sheet',

@@ -1,5 +1,6 @@
 // What newcomers have said of their business, and the templates that stand in for an analysis.
 import type { SchemaSection } from '../../frame/server/schema.ts';
+import { migrationSchema } from './migration/migration-schema.ts';
 import { addTemplatesSql } from './setup/use-cases.ts';
 
 export const schema: SchemaSection[] = [
@@ -40,4 +41,5 @@ export const schema: SchemaSection[] = [
       ${addTemplatesSql}`,
     tables: { accounting_flow_templates: 'installation' },
   },
+  migrationSchema,
 ];

@@ -59,7 +59,7 @@ const migration = api(
   `companies/current accounts customers vendors qb-import qb-import-batches rollback-import fiscal-year-close
   reports/trial-balance reports/balance-sheet reports/income-statement reports/ar-aging reports/ap-aging
   white-glove/pair white-glove/operator white-glove/job/start white-glove/job/preflight white-glove/job/baseline
-  white-glove/job/tieout`,
+  white-glove/job/tieout white-glove/job/deliver`,
 );
 
 /** Called before a pairing exists; the invitation's code is their proof. */

@@ -2,29 +2,29 @@
 import { join } from 'node:path';
 import { database } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
-import type { UploadCall } from '../../../frame/server/routes.ts';
 import { runInWorker } from '../../../frame/server/workers.ts';
 import type { ReadBalance } from '../../common/balance-rows.ts';
 import type { ParsedBalances } from '../../common/migration-answers.ts';
 import { numberedName, readAccountFinder } from '../finders/accounts.ts';
+import type { FileToRead } from '../lists/parse-list.ts';
 import type { readBalanceSheetFile, readTrialBalanceFile } from './balance-file-worker.ts';
 
 const reader = join(import.meta.dirname, 'balance-file-worker.ts');
 const limits = { timeoutMs: 60_000, tooMuch: 'This file is too large or damaged.' };
 
-export async function parseTrialBalance(call: UploadCall): Promise<ParsedBalances> {
+export async function parseTrialBalance(call: FileToRead): Promise<ParsedBalances> {
   const read = await runInWorker<typeof readTrialBalanceFile>(reader, 'readTrialBalanceFile', fileOf(call), limits);
   if (read.length === 0) throw badRequest('This file holds no accounts with a debit or a credit.');
   return match(call.companyId, read);
 }
 
-export async function parseBalanceSheet(call: UploadCall): Promise<ParsedBalances> {
+export async function parseBalanceSheet(call: FileToRead): Promise<ParsedBalances> {
   const sheet = await runInWorker<typeof readBalanceSheetFile>(reader, 'readBalanceSheetFile', fileOf(call), limits);
   if (sheet.records.length === 0) throw badRequest('This balance sheet holds no accounts with an amount.');
   return { ...(await match(call.companyId, sheet.records)), parentAccounts: sheet.parentAccounts };
 }
 
-function fileOf({ files }: UploadCall) {
+function fileOf({ files }: FileToRead) {
   const [file] = files;
   if (!file) throw badRequest('No file uploaded');
   return { path: file.path, filename: file.filename };

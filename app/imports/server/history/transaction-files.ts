@@ -8,13 +8,14 @@ import { database } from '../../../frame/server/database.ts';
 import { givingWay } from '../../../frame/server/giving-way.ts';
 import type { Job } from '../../../frame/server/jobs.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
-import { readId, type UploadCall } from '../../../frame/server/routes.ts';
+import { readId } from '../../../frame/server/routes.ts';
 import { runInWorker } from '../../../frame/server/workers.ts';
 import { isDebitIncreaseType } from '../../../ledger/common/account-types.ts';
 import type { FailedTransaction, ParsedTransactions, PreviewedTransaction } from '../../common/migration-answers.ts';
 import type { SideHints, SourceTransaction, UnreadTransaction } from '../../common/transaction-rows.ts';
 import { readHistoryStart } from '../batches/migration-date.ts';
 import { type AccountFinder, readAccountFinder } from '../finders/accounts.ts';
+import type { FileToRead } from '../lists/parse-list.ts';
 import { refuseSharedNames } from './account-list.ts';
 import type { Identity } from './known-transactions.ts';
 import type { readTransactionFile } from './transaction-file-worker.ts';
@@ -26,7 +27,7 @@ const limits = {
 };
 
 /** Reads an uploaded file for its preview. Nothing is written to the books. */
-export async function parseTransactions({ companyId, files, body }: UploadCall): Promise<ParsedTransactions> {
+export async function parseTransactions({ companyId, files, body }: FileToRead): Promise<ParsedTransactions> {
   const [file] = files;
   if (!file) throw badRequest('No file uploaded');
   const { path, filename } = file;

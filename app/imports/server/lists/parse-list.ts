@@ -21,7 +21,10 @@ const instructions = [
   'Then export the list again, and upload the new file.',
 ];
 
-export async function parseMasterData(call: UploadCall): Promise<ParsedList | Answer> {
+/** What the readers of all phases need of an upload. */
+export type FileToRead = Pick<UploadCall, 'companyId' | 'userRole' | 'files' | 'body'>;
+
+export async function parseMasterData(call: FileToRead): Promise<ParsedList | Answer> {
   const { companyId, files, body, userRole } = call;
   const [file] = files;
   if (!file) throw badRequest('No file uploaded');

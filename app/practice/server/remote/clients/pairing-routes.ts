@@ -132,14 +132,15 @@ async function acceptHere(call: CompanyCall): Promise<object> {
 /** The accountant's side: presents the code to the client's server. */
 async function acceptElsewhere(call: CompanyCall): Promise<unknown> {
   requireLocalPerson(call);
-  const { invitationCode, clientTailscaleIP, relayConnectionId } = fieldsOf(call.body);
+  const { invitationCode, clientTailscaleIP, relayConnectionId, grantKind } = fieldsOf(call.body);
   const code = typedCode(invitationCode);
   if (!code) throw badRequest('Invitation code is required');
   const place: ClientPlace = { ownCompanyId: call.companyId, ...readPlace(clientTailscaleIP, relayConnectionId) };
   const email = await emailOf(call.user.id);
   const credential = credentialAt(await ensureRelayConfig(), place);
   const answer = await callClient(place, {
-    endpoint: '/api/accountant-access/accept-from-accountant',
+    // Whoever moves books in for their owners has codes of a kind of their own.
+    endpoint: grantKind === 'white-glove' ? '/api/white-glove/pair' : '/api/accountant-access/accept-from-accountant',
     method: 'POST',
     body: { invitationCode: code, accountantEmail: email },
     companyId: null,
