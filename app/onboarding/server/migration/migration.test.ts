@@ -1,0 +1,203 @@
+// A shop with years of history hands its books over. An operator on another installation moves them in and proves the result.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { startMigrationDesk } from '../../../../tools/testing/migration-desk.ts';
+import {
+  journalExport,
+  type OtherEntry,
+  trialBalance,
+  trialBalanceExport,
+} from '../../../../tools/testing/other-product.ts';
+import { startTestServer } from '../../../../tools/testing/server.ts';
+import { query } from '../../../frame/server/database.ts';
+import { whiteGloveCutoverOptions } from '../../common/migration/cutover.ts';
+import { completedYears, whiteGloveBaselineKinds } from '../../common/migration/file-kinds.ts';
+import { cutToSize } from './operator-routes.ts';
+
+const desk = await startMigrationDesk();
+const server = await startTestServer();
+const owner = await server.register('tina');
+const shop = await owner.createCompany('Tile Shop');
+const clerk = await shop.addMember('bookkeeper');
+const job = '/api/white-glove/job';
+
+const sale = (date: string, num: number, amount: number): OtherEntry => {
+  return { type: 'Sales Receipt', date, num: String(num), lines: { 'First Bank': amount, 'Tile Sales': -amount } };
+};
+const rent = (date: string, amount: number): OtherEntry => {
+  return { type: 'Check', date, lines: { 'Premises:Shop Rent': amount, 'First Bank': -amount } };
+};
+const entries = [
+  sale('2023-05-01', 1, 5000),
+  rent('2024-02-01', 1200),
+  sale('2025-03-01', 2, 7000),
+  rent('2025-04-01', 1300),
+  ...Array.from({ length: 300 }, (_, day) =>
+    sale(new Date(Date.UTC(2026, 0, 1 + day)).toISOString().slice(0, 10), 100 + day, 10.25),
+  ),
+  rent('2026-06-01', 1400),
+];
+
+/** As the old program prints it: what was earned before this year stands in retained earnings. */
+function printed(day: string): Record<string, number> {
+  const balances = trialBalance(entries, day);
+  const earlier = trialBalance(entries, `${Number(day.slice(0, 4)) - 1}-12-31`);
+  let retained = 0;
+  for (const account of ['Tile Sales', 'Premises:Shop Rent']) {
+    retained += earlier[account] ?? 0;
+    balances[account] = (balances[account] ?? 0) - (earlier[account] ?? 0);
+  }
+  return { ...balances, 'Retained Earnings': retained };
+}
+
+const chart = [
+  '!ACCNT\tNAME\tREFNUM\tTIMESTAMP\tACCNTTYPE',
+  ...['First Bank\t1\t0\tBANK', 'Tile Sales\t2\t0\tINC', 'Premises\t3\t0\tEXP', 'Premises:Shop Rent\t4\t0\tEXP'].map(
+    (account) => `ACCNT\t${account}`,
+  ),
+].join('\r\n');
+
+const bring = (fileKind: string, name: string, content: string, caller = shop) => {
+  const form = new FormData();
+  form.set('fileKind', fileKind);
+  form.set('file', new Blob([content]), name);
+  return caller.post(`${job}/files`, form);
+};
+const toLines = (checkKind: string, balances: Record<string, number>, before = '') =>
+  Object.entries(balances).map(([account, amount]) => ({ checkKind, lineKey: before + account, amount }));
+
+test('a shop hands its books over, and gets them back with a proof', async () => {
+  assert.equal((await bring('transactions', 'all.csv', 'x')).body.error, 'Start the migration before uploading files');
+  const intake = { platform: 'quickbooks-desktop', cutoverDate: '2025-12-31', recordDetail: 'full' };
+  assert.equal((await clerk.post(job, { ...intake, platform: 'stone' })).status, 400);
+  assert.equal((await clerk.post(job, { ...intake, customerNotes: 'The van is leased.' })).status, 200);
+  const opening = trialBalanceExport(printed('2025-12-31'));
+  assert.equal((await bring('trial-balance', 'opening.csv', opening, clerk)).status, 200);
+  assert.equal((await bring('transactions', 'history.csv', journalExport(entries))).status, 200);
+  assert.equal((await bring('chart-of-accounts', 'accounts.IIF', chart)).status, 200);
+  assert.equal((await bring('spells', 'x.csv', 'x')).body.error, 'Unknown file kind');
+
+  assert.equal((await shop.post(`${job}/submit`)).body.code, 'WG-SUB-001');
+  for (const path of ['grant', 'grant/extend', 'grant/revoke', 'job/submit'])
+    assert.equal((await clerk.post(`/api/white-glove/${path}`)).status, 403, path);
+  const granted = await shop.post('/api/white-glove/grant', { reason: 'QuickBooks white-glove import' });
+  assert.equal((await shop.post('/api/white-glove/grant')).body.invitationCode, granted.body.invitationCode);
+  assert.equal((await clerk.get('/api/white-glove/grant')).body.invitationCode, undefined);
+  const ordinaryWay = { invitationCode: granted.body.invitationCode, accountantCredential: 'stranger' };
+  assert.equal((await shop.post('/api/accountant-access/accept-from-accountant', ordinaryWay)).status, 404);
+
+  desk.isClosed = true;
+  const handedOver = await shop.post(`${job}/submit`);
+  assert.deepEqual([handedOver.status, handedOver.body.job.ticket_id, handedOver.body.queuedAhead], [200, null, 0]);
+  desk.isClosed = false;
+  const reads = await Promise.all([shop.get(job), clerk.get(job)]);
+  assert.deepEqual(
+    reads.map(({ body }) => body.job.ticket_id),
+    ['1', '1'],
+  );
+  assert.equal(desk.tickets.length, 1);
+  assert.doesNotMatch(desk.tickets[0]!.report.description, new RegExp(granted.body.invitationCode));
+  assert.equal((await shop.post(`${job}/submit`)).body.error, 'Already submitted');
+
+  const ask = await desk.enter();
+  const overview = (await ask('GET', '/api/white-glove/operator/job')).body;
+  const [openingFile, historyFile, chartFile] = overview.files;
+  assert.match((await ask('POST', `${job}/start`)).body.customerMessage, /ahead of the date/);
+  assert.equal((await ask('POST', '/api/white-glove/grant/extend')).status, 403, 'Only the customer gives access');
+  const file = (id: number, step: string) => `/api/white-glove/operator/files/${id}/${step}`;
+  assert.equal((await ask('GET', file(openingFile.id, 'content'))).body.content, opening);
+  const parsed = (await ask('POST', file(openingFile.id, 'parse'), { parser: 'trial-balance' })).body;
+  assert.equal(parsed.records.length, 4);
+  const accounts = { parser: 'master-data', fields: { dataType: 'accounts' } };
+  assert.equal((await ask('POST', file(chartFile.id, 'import'), accounts)).body.created.accounts, 4);
+  assert.equal((await ask('POST', file(openingFile.id, 'import'), { parser: 'trial-balance' })).status, 200);
+  const history = { parser: 'transactions' };
+  const [first, again] = await Promise.all([1, 2].map(() => ask('POST', file(historyFile.id, 'import'), history)));
+  assert.deepEqual([first!.status, first!.body.imported, again!.body], [200, 301, first!.body]);
+  assert.deepEqual((await ask('POST', file(historyFile.id, 'import'), history)).body, first!.body);
+
+  const end = '2026-12-31';
+  const lines = [
+    ...toLines('trial-balance', printed('2025-12-31')),
+    ...toLines('trial-balance-final', { ...printed(end), 'First Bank': printed(end)['First Bank']! + 12 }),
+    ...['ar-aging', 'ap-aging'].map((checkKind) => ({ checkKind, lineKey: 'Total', amount: 0 })),
+    ...toLines('profit-loss', { 'Tile Sales': 3075, 'Premises:Shop Rent': 1400 }, '2026-12-31 '),
+  ];
+  const record = (sent: object[]) => ask('PUT', `${job}/baseline`, { throughDate: end, lines: sent });
+  assert.equal((await record([{ checkKind: 'moon', lineKey: 'x' }])).body.error, 'Unknown check kind: moon');
+  assert.equal((await record(lines)).body.written, lines.length);
+  assert.equal((await ask('POST', `${job}/preflight`)).body.verdict, 'blocked', 'Its debits are 12.00 too high');
+  const { passed, summary, checks } = (await ask('POST', `${job}/tieout`)).body;
+  const open = checks.filter((check: any) => !check.matched);
+  assert.deepEqual([passed, summary.total - summary.matched, summary.unresolved], [false, 1, 0], JSON.stringify(open));
+  assert.deepEqual([open[0].lineKey, open[0].difference], ['First Bank', 12]);
+
+  assert.match((await ask('POST', `${job}/deliver`)).body.error, /^1 difference to the old books/);
+  const final = lines.find((line) => line.checkKind === 'trial-balance-final' && line.lineKey === 'First Bank');
+  await record([{ ...final, explanation: 'A check of 12.00 was written there after the export.' }]);
+  const delivered = await ask('POST', `${job}/deliver`);
+  assert.deepEqual([delivered.status, delivered.body.job.status], [200, 'delivered'], JSON.stringify(delivered.body));
+  const refused = await ask('GET', '/api/white-glove/operator/job');
+  assert.deepEqual([refused.status, refused.body.accessEnded], [403, true]);
+
+  const { report } = (await clerk.get(`${job}/tieout`)).body;
+  assert.equal(report.checks.find((check: any) => check.explanation).difference, 12);
+  assert.match(
+    (await shop.get(`${job}/messages`)).body.messages.at(-1).message,
+    /^The migration was delivered\. 1\d of 1\d/,
+  );
+  assert.equal((await bring('other', 'late.csv', 'x')).status, 409);
+});
+
+test('access has a short window, which nothing prolongs beyond 30 days', async () => {
+  const books = await owner.createCompany('Windows');
+  const grant = '/api/white-glove/grant';
+  assert.deepEqual((await books.get(grant)).body, { active: false });
+  assert.equal((await books.post(`${grant}/extend`)).status, 404);
+  await books.post(grant);
+  assert.equal((await books.post(`${grant}/extend`)).body.unchanged, true);
+  const age = (days: number, left: number) =>
+    query(
+      `UPDATE accountant_invitations SET created_at = now() - make_interval(hours => $2 * 24),
+         access_expires_at = now() + make_interval(hours => $3 * 24) WHERE company_id = $1`,
+      [books.companyId, days, left],
+    );
+  await age(20, 1);
+  const end = Date.parse((await books.post(`${grant}/extend`)).body.expiresAt);
+  assert.equal(Math.round((end - Date.now()) / 86_400_000), 7);
+  await age(24, 1);
+  assert.equal((await books.post(`${grant}/extend`)).body.code, 'WG-EXT-001');
+  await age(31, -1);
+  assert.deepEqual((await books.get(grant)).body, { active: false });
+  assert.equal((await books.post(`${grant}/revoke`)).body.revoked, 1);
+  assert.equal((await books.post(`${grant}/revoke`)).body.revoked, 0);
+});
+
+test('years end on days that exist, and ask for their reports once they are over', () => {
+  const options = whiteGloveCutoverOptions('12-31', '2026-03-15');
+  assert.deepEqual(
+    [options.recommended, options.fiscalYearEnds.at(-1)!.date, options.sooner],
+    ['2025-12-31', '2019-12-31', '2026-02-28'],
+  );
+  assert.equal(whiteGloveCutoverOptions('12-31', '2026-12-31').recommended, '2026-12-31');
+  assert.equal(whiteGloveCutoverOptions('02-29', '2026-03-01').recommended, '2026-02-28');
+  assert.deepEqual(
+    completedYears('2023-12-31', '2025-12-31', 'nonsense').map(({ end }) => end),
+    ['2024-12-31', '2025-12-31'],
+  );
+  const standard = { cutover_date: '2024-12-31', through_date: '2025-10-13', fiscal_year_end: '12-31' };
+  assert.equal(whiteGloveBaselineKinds(standard, '2026-01-01').includes('profit-loss'), false);
+  assert.equal(
+    whiteGloveBaselineKinds({ ...standard, cutover_date: '2023-12-31' }, '2026-01-01').at(-1),
+    'profit-loss',
+  );
+});
+
+test('what is too long for the relay is cut, and says so', () => {
+  const records = Array.from({ length: 10_000 }, (_, id) => ({ id, name: 'Ä'.repeat(50) }));
+  const cut = cutToSize({ success: true, records }) as { records: unknown[]; total: number; is_cut: true };
+  assert.deepEqual([cut.total, cut.is_cut], [10_000, true]);
+  const size = Buffer.byteLength(JSON.stringify(cut));
+  assert.ok(size <= 450_000 && size > 440_000, String(size));
+  assert.deepEqual(cutToSize({ records: [1] }), { records: [1] });
+});
