@@ -1,6 +1,5 @@
 // The maker's side of assisted migrations: a support service that keeps their tickets, and an operator who works from an
 // installation of their own, over the relay.
-import assert from 'node:assert/strict';
 import { setTimeout as delay } from 'node:timers/promises';
 import { startBankCloud } from './bank-cloud.ts';
 import { type ConnectionRelay, startConnectionRelay } from './connection-relay.ts';
@@ -21,8 +20,10 @@ export interface MigrationDesk {
   isClosed: boolean;
   /** The latest way in that customers have sent. */
   pass(): { invitation_code: string; relay_connection_id: string };
-  /** Takes that way, and answers how to call the customer's server from there. */
-  enter(): Promise<(method: string, endpoint: string, body?: unknown) => Promise<Answer>>;
+  /** Takes that way, or is refused. */
+  knock(): Promise<Answer>;
+  /** Calls the customer's server from there. */
+  ask(method: string, endpoint: string, body?: unknown): Promise<Answer>;
 }
 
 export async function startMigrationDesk(): Promise<MigrationDesk> {
@@ -30,6 +31,7 @@ export async function startMigrationDesk(): Promise<MigrationDesk> {
   const cloud = await startBankCloud();
   const tickets: Ticket[] = [];
   let operator: Promise<CompanySession> | undefined;
+  let place = {};
   const startOperator = async () =>
     (await (await startOtherInstallation({ INSTALLATION_CREDENTIAL: 'desk' })).register('operator')).createCompany(
       'Desk',
@@ -42,19 +44,18 @@ export async function startMigrationDesk(): Promise<MigrationDesk> {
       const sent = tickets.flatMap(({ report, messages }) => [report, ...messages]);
       return sent.findLast((each) => each.operator_access)!.operator_access;
     },
-    async enter() {
+    async knock() {
       operator ??= startOperator();
-      const caller = await operator;
       const { invitation_code: invitationCode, relay_connection_id: relayConnectionId } = desk.pass();
       while (!relay.clients.has(relayConnectionId)) await delay(20);
       const code = { grantKind: 'white-glove', invitationCode, relayConnectionId };
-      const paired = await caller.post('/api/accountant-access/accept-remote', code);
-      assert.equal(paired.status, 200, JSON.stringify(paired.body));
-      const { company_id: targetCompanyId } = paired.body.connection;
-      const place = { transport: 'relay', relayConnectionId, targetCompanyId };
-      return (method, endpoint, body) =>
-        caller.post('/api/accountant-access/proxy', { ...place, method, endpoint, body });
+      const paired = await (await operator).post('/api/accountant-access/accept-remote', code);
+      const targetCompanyId = paired.body.connection?.company_id;
+      if (targetCompanyId) place = { transport: 'relay', relayConnectionId, targetCompanyId };
+      return paired;
     },
+    ask: async (method, endpoint, body) =>
+      (await operator!).post('/api/accountant-access/proxy', { ...place, method, endpoint, body }),
   };
   cloud.services.set('bug-reports', ({ path, body, key }) => {
     if (desk.isClosed) return { status: 503, body: {} };

@@ -29,7 +29,8 @@ const wgChoiceCard = (field: Chosen, value: string, title: string, text?: string
 
 function dateTemplate(isFull: boolean): Content {
   const { job, cutover } = wgState;
-  const offered = cutover && !isFull ? [cutover.recommended, cutover.sooner] : [];
+  // In January both may be the same day.
+  const offered = cutover && !isFull ? [...new Set([cutover.recommended, cutover.sooner])] : [];
   const labels = [cutover?.recommendedLabel, cutover?.soonerLabel];
   return html`<div class="toolbar"><input type="date" class="form-input" id="wgCutoverDate" max=${todayLocal()} .value=${job?.cutover_date ?? ''}
       aria-label=${isFull ? 'Start with QuickBooks' : 'Migration date'}>${offered.map(

@@ -22,6 +22,7 @@ import {
   beginWindow,
   closeGrants,
   getWhiteGloveGrant,
+  operatorName,
   operatorPass,
   WHITE_GLOVE_ACCESS_DAYS,
 } from './grants.ts';
@@ -202,7 +203,8 @@ async function deliver(call: CompanyCall) {
     const { matched, total } = report.summary;
     const missing = report.missing.length > 0 ? ` These reports never came: ${report.missing.join(', ')}.` : '';
     const note = `The migration was delivered. ${matched} of ${total} figures are those of the old books, and the others are explained in the report.${missing}`;
-    await postWhiteGloveTicketNote(job, job.created_by, note, {}, `${job.ticket_key}-delivered`);
+    const sender = { sender_name: operatorName() };
+    await postWhiteGloveTicketNote(job, job.created_by, note, sender, `${job.ticket_key}-delivered`);
   }
   const delivered = shownJob(await findJob(companyId));
   return { success: true, job: delivered, ...(report ? { report } : { alreadyDelivered: true }) };

@@ -99,7 +99,8 @@ test('a shop hands its books over, and gets them back with a proof', async () =>
   assert.doesNotMatch(desk.tickets[0]!.report.description, new RegExp(granted.body.invitationCode));
   assert.equal((await shop.post(`${job}/submit`)).body.error, 'Already submitted');
 
-  const ask = await desk.enter();
+  const { ask } = desk;
+  assert.equal((await desk.knock()).status, 200);
   const overview = (await ask('GET', '/api/white-glove/operator/job')).body;
   const [openingFile, historyFile, chartFile] = overview.files;
   assert.match((await ask('POST', `${job}/start`)).body.customerMessage, /ahead of the date/);
