@@ -22,6 +22,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   giving: () => import('./giving.ts'),
   government: () => import('./government.ts'),
   imports: () => import('./imports.ts'),
+  jobs: () => import('./jobs.ts'),
   law: () => import('./law.ts'),
   ledger: () => import('./ledger.ts'),
   ledgerPages: () => import('./ledger-pages.ts'),

@@ -48,7 +48,7 @@ export async function resolveExternalClients(
   for (const [id, customer_id] of linked) resolved.set(id, { status: 'linked', customer_id, basis: 'already linked' });
   const unknown = contacts.filter((contact) => !linked.has(contact.id));
   if (unknown.length === 0) return resolved;
-  const customers = new CustomerIndex(await loadCandidates(client, connection.company_id));
+  const customers = await CustomerIndex.of(await loadCandidates(client, connection.company_id));
   for (const contact of unknown) {
     if (resolved.has(contact.id)) continue;
     resolved.set(contact.id, await resolve(client, author, connection, contact, customers));

@@ -1,5 +1,6 @@
 // Which customer an outside client is. Two customers for one client cost a merge, a wrong one puts somebody's money on another's
 // record: so strong evidence decides, and weak or conflicting evidence is left to people.
+import { givingWay } from '../../../frame/server/giving-way.ts';
 import { normalizeEmail, normalizeName, normalizePostcode } from './comparable.ts';
 
 /** A client as its service knows it, the same for all services. */
@@ -42,8 +43,15 @@ export class CustomerIndex {
   private readonly byName = new Map<string, Candidate[]>();
   private readonly byEmail = new Map<string, Candidate[]>();
 
-  constructor(candidates: readonly Candidate[]) {
-    for (const candidate of candidates) this.add(candidate);
+  /** Tens of thousands of names take a moment, in which others are answered too. */
+  static async of(candidates: readonly Candidate[]): Promise<CustomerIndex> {
+    const index = new CustomerIndex();
+    const giveWay = givingWay();
+    for (const candidate of candidates) {
+      await giveWay();
+      index.add(candidate);
+    }
+    return index;
   }
 
   add(candidate: Candidate): void {

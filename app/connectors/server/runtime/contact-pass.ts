@@ -12,7 +12,8 @@ import { makeRelayHydrator } from './hydration.ts';
 import { takeConnectorTurn } from './payment-list.ts';
 import type { Summary } from './summary.ts';
 
-const eventsAtOnce = 100;
+/** All customers are read for each batch. */
+const eventsAtOnce = 500;
 
 interface Reported {
   event: EventRow;
