@@ -11,6 +11,7 @@ import { area as connectors } from './connectors/server/entry.ts';
 import { area as consolidation } from './consolidation/server/entry.ts';
 import { area as construction } from './construction/server/entry.ts';
 import { area as documents } from './documents/server/entry.ts';
+import { area as firmPortal } from './firm-portal/server/entry.ts';
 import type { Area } from './frame/server/area.ts';
 import { area as frame } from './frame/server/entry.ts';
 import { area as imports } from './imports/server/entry.ts';
@@ -79,5 +80,6 @@ export const areas: Area[] = [
   connectors,
   // Its jobs run every few minutes anyway.
   portal,
+  firmPortal,
   close,
 ];

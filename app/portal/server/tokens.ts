@@ -2,8 +2,8 @@
 // opens nothing with it.
 import { hash, randomBytes } from 'node:crypto';
 
-export function makeToken(): { token: string; digest: string } {
-  const token = randomBytes(32).toString('hex');
+export function makeToken(bytes = 32): { token: string; digest: string } {
+  const token = randomBytes(bytes).toString('hex');
   return { token, digest: digestOf(token) };
 }
 

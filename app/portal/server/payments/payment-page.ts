@@ -15,6 +15,7 @@ import type { Call } from '../../../frame/server/routes.ts';
 import type { GatewayRow } from '../../../receivables/server/gateways/gateway-row.ts';
 import { findPayLink } from '../../../receivables/server/gateways/pay-links.ts';
 import {
+  type CardPayment,
   findPaypalGateway,
   isBegun,
   orderFromPaypal,
@@ -81,17 +82,36 @@ const takesPaypal = (restriction: string | null) => restriction === null || rest
 /** Charges a card. A request with the `request_key` of an earlier one of this link gets that one's answer. */
 export async function payWithCard(call: Call): Promise<PaymentTaken> {
   const link = await findPaymentLink(call.params.token);
-  const invoice = await readLinkedInvoice(link.company_id, link.invoice_id);
-  const { amount, stripePaymentMethodId, request_key } = fieldsOf(call.body);
-  if ((await findRestriction(link.company_id, invoice)) === 'ach_only')
+  const { amount, stripePaymentMethodId: paymentMethodId, request_key: key } = fieldsOf(call.body);
+  const asked = { amount, paymentMethodId, key, payer: `payment link ${link.id}` };
+  const payment = await readCardPayment(link.company_id, link.invoice_id, asked);
+  await limitPayments(call, link);
+  return answer(await tryCard(link, () => payByCard(payerOf(call, link), payment)));
+}
+
+interface AskedCardPayment {
+  amount: unknown;
+  paymentMethodId: unknown;
+  key: unknown;
+  /** Keeps the payers' keys apart: whoever guesses that of somebody else's payment must not get its answer. */
+  payer: string;
+}
+
+/** What is to be charged for an invoice, once nothing speaks against it. */
+export async function readCardPayment(
+  companyId: number,
+  invoiceId: number,
+  { amount, paymentMethodId, key, payer }: AskedCardPayment,
+): Promise<CardPayment> {
+  const invoice = await readLinkedInvoice(companyId, invoiceId);
+  if ((await findRestriction(companyId, invoice)) === 'ach_only')
     throw badRequest('This invoice cannot be paid by card. Please pay from your bank account.');
   const cents = readAmountAbove0(amount);
-  const requestKey = keyOf(link, request_key);
-  if (!(await isBegun(link.company_id, requestKey))) await refuseSurplus(link, cents);
-  const paymentMethodId = readText(stripePaymentMethodId);
-  if (!paymentMethodId) throw badRequest('Please enter the card first');
-  await limitPayments(call, link);
-  return answer(await tryCard(link, () => payByCard(payerOf(call, link), { cents, paymentMethodId, requestKey })));
+  const requestKey = `${payer} ${hasLength(key, 8, 100) ? (key as string) : randomUUID()}`;
+  if (!(await isBegun(companyId, requestKey))) await refuseSurplus(companyId, invoiceId, cents);
+  const card = readText(paymentMethodId);
+  if (!card) throw badRequest('Please enter the card first');
+  return { cents, paymentMethodId: card, requestKey };
 }
 
 /** Begins a payment that the customer approves in PayPal's window. */
@@ -101,7 +121,7 @@ export async function orderAtPaypal(call: Call): Promise<{ success: true; order_
   if (!takesPaypal(await findRestriction(link.company_id, invoice)))
     throw badRequest('This invoice cannot be paid with PayPal.');
   const cents = readAmountAbove0(fieldsOf(call.body).amount);
-  await refuseSurplus(link, cents);
+  await refuseSurplus(link.company_id, link.invoice_id, cents);
   const gateway = await findPaypalGateway(link.company_id);
   if (!gateway) throw badRequest('PayPal gateway not configured');
   await limitPayments(call, link);
@@ -137,19 +157,14 @@ export async function findBankPayment(call: Call): Promise<{ success: true; url:
   return { success: true, url };
 }
 
-/** Whoever guesses the key of somebody else's payment must not get its answer. */
-function keyOf({ id }: PaymentLink, key: unknown): string {
-  return `payment link ${id} ${hasLength(key, 8, 100) ? (key as string) : randomUUID()}`;
-}
-
 function readAmountAbove0(value: unknown): number {
   const cents = readCents(value) ?? 0;
   if (cents <= 0) throw badRequest('Payment amount must be greater than zero');
   return cents;
 }
 
-async function refuseSurplus({ company_id, invoice_id }: PaymentLink, cents: number): Promise<void> {
-  const { balance_due } = await readPayableState(company_id, invoice_id);
+async function refuseSurplus(companyId: number, invoiceId: number, cents: number): Promise<void> {
+  const { balance_due } = await readPayableState(companyId, invoiceId);
   if (cents > toCents(balance_due)!) throw badRequest('Payment amount exceeds balance due');
 }
 
