@@ -11,6 +11,7 @@ import { entry as connectors } from './connectors/browser/entry.ts';
 import { entry as consolidation } from './consolidation/browser/entry.ts';
 import { entry as construction } from './construction/browser/entry.ts';
 import { entry as documents } from './documents/browser/entry.ts';
+import { entry as firmPortal } from './firm-portal/browser/entry.ts';
 import { startPage } from './frame/browser/start.ts';
 import { entry as imports } from './imports/browser/entry.ts';
 import { entry as inventory } from './inventory/browser/entry.ts';
@@ -76,6 +77,7 @@ startPage([
   support,
   ...practice,
   portal,
+  firmPortal,
   connectors,
   close,
 ]);

@@ -18,6 +18,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   contractors: () => import('./contractors.ts'),
   consolidation: () => import('./consolidation.ts'),
   customers: () => import('./customers.ts'),
+  firmPortal: () => import('./firm-portal.ts'),
   frame: () => import('./frame.ts'),
   giving: () => import('./giving.ts'),
   government: () => import('./government.ts'),

@@ -2,13 +2,17 @@
 // little they need of it.
 import { RequestError } from './request-error.ts';
 
-const patienceMs = 30_000;
+const usualPatienceMs = 30_000;
 
 /** A refusal throws the server's own sentence. */
 export async function api<Answer = any>(
   method: string,
   path: string,
-  { headers = {}, body }: { headers?: Record<string, string>; body?: object } = {},
+  {
+    headers = {},
+    body,
+    patienceMs = usualPatienceMs,
+  }: { headers?: Record<string, string>; body?: object; patienceMs?: number } = {},
 ): Promise<Answer> {
   const answer = await fetch(path, {
     method,

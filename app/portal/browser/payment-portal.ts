@@ -1,7 +1,6 @@
 // The page behind a payment link: an invoice, and the ways to pay it. Nobody signs in; the link in the address is all it knows.
 import './payment-portal.css';
 import { formatCurrencyWithSymbol } from '../../documents/common/currency-symbols.ts';
-import { isTextLine, lineTypeOf } from '../../documents/common/line-types.ts';
 import { type PaymentBlock, waysToPay } from '../../documents/common/paper/payment-block.ts';
 import { draw, html, nothing } from '../../frame/browser/draw.ts';
 import { RequestError } from '../../frame/browser/request-error.ts';
@@ -11,6 +10,7 @@ import { centsToDecimal, parseAmount, toCents } from '../../frame/common/money.t
 import { CardField } from '../../receivables/browser/gateways/card-field.ts';
 import { drawPayPalButtons } from '../../receivables/browser/gateways/paypal-buttons.ts';
 import type { PaymentPage, PaymentTaken } from '../common/payment-page.ts';
+import { invoiceLines, sumUnlessZero } from './invoice-lines.ts';
 import { applyOrgBranding } from './org-branding.ts';
 
 const token = /\/pay\/(.+)$/.exec(location.pathname)?.[1] ?? '';
@@ -79,22 +79,16 @@ function displayInvoice({ invoice, orgBranding, alternativePaymentBlock }: Payme
       <div id="paymentForm"></div>`,
   );
   showState(invoice.balance_due, invoice.payment_status);
-  const lines = invoice.items.map((line) =>
-    isTextLine(lineTypeOf(line.line_type))
-      ? html`<tr><td colspan="3">${line.description}</td></tr>`
-      : html`<tr><td>${line.description}</td><td class="amount">${Number(line.quantity)}</td>
-          <td class="amount">${money(line.amount)}</td></tr>`,
-  );
-  const sum = (title: string, amount: string) =>
-    html`<tr><th colspan="2">${title}</th><td class="amount">${money(amount)}</td></tr>`;
-  const further = (title: string, amount: string) => (Number(amount) ? sum(title, amount) : nothing);
+  const { items, tax_amount, discount_amount, total_amount, amount_paid } = invoice;
   draw(
     byId('invoiceDetails'),
     html`<p>For ${invoice.customer_name} · ${formatDateOnPaper(invoice.invoice_date)}</p>
-      <table><thead><tr><th>Description</th><th class="amount">Qty</th><th class="amount">Amount</th></tr></thead>
-        <tbody>${lines}</tbody>
-        <tfoot>${further('Tax', invoice.tax_amount)}${further('Discount', invoice.discount_amount)}
-          ${sum('Total', invoice.total_amount)}${further('Paid', invoice.amount_paid)}</tfoot></table>
+      ${invoiceLines(items, money, [
+        sumUnlessZero('Tax', tax_amount),
+        sumUnlessZero('Discount', discount_amount),
+        ['Total', total_amount],
+        sumUnlessZero('Paid', amount_paid),
+      ])}
       ${invoice.notes ? html`<p class="lines">${invoice.notes}</p>` : nothing}`,
   );
   renderAlternativePaymentBlock(alternativePaymentBlock);

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { readBalances } from '../../../tools/testing/books.ts';
 import { openBrowser } from '../../../tools/testing/browser.ts';
+import { takeCardsOn } from '../../../tools/testing/card-page.ts';
 import { addGateways, startGateways } from '../../../tools/testing/gateways.ts';
 import { catchMail } from '../../../tools/testing/mail.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
@@ -13,16 +14,7 @@ const { page, screenshot, signIn, notice } = await openBrowser({ width: 390 });
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const field = (name: string) => page.getByLabel(name, { exact: true });
 
-/** Stands for Stripe's own field and for the window of the card's bank, where the owner confirms. */
-await page.exposeFunction('confirmAtBank', (secret: string) => gateways.answerBank(secret));
-const cardScript = `window.Stripe = () => ({
-  elements: () => ({ create: () => ({ mount(place) { place.textContent = '4242 4242 4242 4242'; }, on() {}, destroy() {} }) }),
-  createPaymentMethod: async () => ({ paymentMethod: { id: 'pm_asks' } }),
-  handleNextAction: async ({ clientSecret }) => { await window.confirmAtBank(clientSecret); return {}; },
-});`;
-await page.route('https://js.stripe.com/**', (route) =>
-  route.fulfill({ contentType: 'text/javascript', body: cardScript }),
-);
+await takeCardsOn(page, gateways, 'pm_asks');
 
 /** Stands for PayPal's buttons: whoever presses one has approved the order. */
 const buttonsScript = `window[document.currentScript.dataset.namespace] = { Buttons: (handlers) => ({

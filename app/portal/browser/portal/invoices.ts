@@ -1,11 +1,11 @@
 // What the customer was billed and has paid.
 
 import { formatCurrencyWithSymbol } from '../../../documents/common/currency-symbols.ts';
-import { isTextLine, lineTypeOf } from '../../../documents/common/line-types.ts';
 import { type Content, draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { sentenceOf } from '../../../frame/browser/small-page.ts';
 import type { PublicInvoice, PublicInvoiceLine } from '../../../receivables/common/public-invoice.ts';
 import type { PortalInvoice, PortalPayment } from '../../common/portal.ts';
+import { invoiceLines, sumUnlessZero } from '../invoice-lines.ts';
 import { byId, messagePlace, portal, showMessage } from './session.ts';
 
 const dateFormat = new Intl.DateTimeFormat(undefined, { timeZone: 'UTC' });
@@ -107,22 +107,17 @@ const closeButton = html`<div class="buttons"><button type="button" class="btn"
 
 function invoiceTemplate({ invoice, items, payments }: InvoiceAnswer): Content {
   const money = (amount: string) => formatCurrencyWithSymbol(amount, invoice.currency);
-  const line = (item: PublicInvoiceLine) =>
-    isTextLine(lineTypeOf(item.line_type))
-      ? html`<tr><td colspan="3">${item.description}</td></tr>`
-      : html`<tr><td>${item.description}</td><td class="amount">${Number(item.quantity)}</td><td class="amount">${money(item.amount)}</td></tr>`;
-  const sum = (title: string, amount: string) =>
-    html`<tr><th colspan="2">${title}</th><td class="amount">${money(amount)}</td></tr>`;
   const owes = Number(invoice.balance_due) > 0;
   return html`<h2 id="invoiceTitle">Invoice ${invoice.invoice_number}</h2>
     <p>${invoice.company_name}<br><span class="text-muted">${[invoice.company_phone, invoice.company_email].filter(Boolean).join(' · ')}</span></p>
     <p>${localDate(invoice.invoice_date)}${invoice.due_date ? `, due ${localDate(invoice.due_date)}` : ''}</p>
-    <table><thead><tr><th>Description</th><th class="amount">Qty</th><th class="amount">Amount</th></tr></thead><tbody>${items.map(line)}</tbody>
-      <tfoot>${Number(invoice.tax_amount) ? sum('Tax', invoice.tax_amount) : nothing}
-        ${Number(invoice.discount_amount) ? sum('Discount', invoice.discount_amount) : nothing}
-        ${sum('Total', invoice.total_amount)}
-        ${payments.map((payment) => sum(`Paid ${localDate(payment.payment_date)}`, payment.amount))}
-        ${sum('Balance due', invoice.balance_due)}</tfoot></table>
+    ${invoiceLines(items, money, [
+      sumUnlessZero('Tax', invoice.tax_amount),
+      sumUnlessZero('Discount', invoice.discount_amount),
+      ['Total', invoice.total_amount],
+      ...payments.map((payment) => [`Paid ${localDate(payment.payment_date)}`, payment.amount] as const),
+      ['Balance due', invoice.balance_due],
+    ])}
     ${invoice.notes ? html`<p class="lines">${invoice.notes}</p>` : nothing}
     ${messagePlace('invoiceMessage')}
     <div class="buttons">${owes ? html`<button type="button" class="btn btn-primary" @click=${() => payInvoice(invoice.id)}>Pay ${money(invoice.balance_due)}</button>` : nothing}</div>
