@@ -44,7 +44,30 @@ function bundlings() {
       entryPoints.filter((path) => !main.has(path)),
       [],
     ),
+    ...speechBundlings(),
   ];
+}
+
+/**
+ * Whatever runs in a worker is a script of its own, which can't ask for chunks. A checkout whose packages are older than speech recognition
+ * builds without it.
+ */
+function speechBundlings() {
+  if (!existsSync(join(root, 'node_modules', '@huggingface', 'transformers'))) {
+    console.warn('The pages are built without speech recognition: `npm install` brings its package.');
+    return [];
+  }
+  const options = {
+    ...bundling([join(source, 'assistant/browser/voice/recognizer-worker.ts')], []),
+    splitting: false,
+    sourcemap: false,
+    // The smaller of its runtimes is all that it needs without a graphics card.
+    alias: { 'onnxruntime-web/webgpu': 'onnxruntime-web/wasm' },
+    loader: { '.wasm': 'file' },
+    assetNames: `${chunkFolder}[name]-[hash]`,
+    publicPath: '/',
+  } satisfies BuildOptions;
+  return [options];
 }
 
 function bundling(entryPoints: string[], plugins: Plugin[]) {

@@ -26,8 +26,9 @@ self.addEventListener('message', (event) => {
 
 self.addEventListener('fetch', (event) => {
   const { method, url } = event.request;
-  const isLive = url.includes('/api/') || new URL(url).pathname.startsWith('/socket.io/');
-  if (method !== 'GET' || isLive) return;
+  const { origin, pathname } = new URL(url);
+  const isLive = url.includes('/api/') || pathname.startsWith('/socket.io/');
+  if (method !== 'GET' || isLive || origin !== location.origin) return;
   event.respondWith(answer(event));
 });
 

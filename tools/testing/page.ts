@@ -9,13 +9,13 @@ export interface BrowserOptions {
   height?: number;
   /** Lets the page keep its copy for when the server doesn't answer, which takes time. */
   keepsCopy?: boolean;
-  /** Gives pages a camera, which shows a moving test picture, and a position. */
+  /** Gives pages a camera, which shows a moving test picture, a microphone, which beeps, and a position. */
   hasCamera?: boolean;
 }
 
 const cameraArguments = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'];
 const cameraPermissions = {
-  permissions: ['camera', 'geolocation'],
+  permissions: ['camera', 'microphone', 'geolocation'],
   geolocation: { latitude: 40.75, longitude: -73.98 },
 };
 

@@ -3,6 +3,7 @@ import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
 import { assistantTools, fill } from '../../frame/browser/places.ts';
 import { request } from '../../frame/browser/request.ts';
 import { state } from '../../frame/browser/state.ts';
+import { AIAvatar } from './avatar/character.ts';
 import { applyAssistantName, getAssistantName } from './chat/persona.ts';
 import { inForm, inHeader } from './chat/tools.ts';
 
@@ -19,8 +20,8 @@ export const entry: AreaEntry = {
       load: () => import('./staged/staged-view.ts'),
     },
   ],
-  published: [offer(() => import('./chat/panel.ts'), 'sendAIMessage', 'toggleAIChat')],
-  publishedAtOnce: { applyAssistantName, getAssistantName },
+  published: [offer(() => import('./chat/panel.ts'), 'sendAIMessage', 'toggleAIChat', 'toggleVoiceInput')],
+  publishedAtOnce: { AIAvatar, applyAssistantName, getAssistantName },
   settings: [
     {
       section: 'ai-assistant',

@@ -2,8 +2,10 @@
 import { isAborted, request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged, onSignedOut } from '../../../frame/browser/state.ts';
 import { AIAgentRunner, type Reply, type Usage } from '../agent/agent-loop.ts';
-import { avatar, voice } from '../places.ts';
+import { AIAvatar } from '../avatar/character.ts';
 import { captureFromOpenForm } from '../staged/capture.ts';
+import { speakAI } from '../voice/reading.ts';
+import { cancelSpeech } from '../voice/speaking.ts';
 import { aiConversationHistory, forgetConversation } from './history.ts';
 import {
   addAgentStepToChat,
@@ -25,6 +27,7 @@ for (const follow of [onCompanyChanged, onSignedOut]) follow(dropConversation);
 function dropConversation(): void {
   question?.abort();
   question = null;
+  cancelSpeech();
   forgetConversation();
   if (!document.getElementById('aiChatMessages')) return;
   clearAIConversation();
@@ -70,7 +73,7 @@ async function answer(text: string, signal: AbortSignal): Promise<void> {
   const words = wordsOf(reply);
   live.finish(words);
   aiConversationHistory.push({ role: 'assistant', content: words });
-  voice.content?.speak(words);
+  speakAI(words);
   const item = await captureFromOpenForm(text, words);
   signal.throwIfAborted();
   if (item) addStagedChipToChat(1, async () => (await import('../staged/inbox.ts')).StagedInbox.open());
@@ -112,7 +115,7 @@ export function setAITyping(isTyping: boolean): void {
   const hadFocus = document.activeElement === field;
   field.readOnly = isTyping;
   if (hadFocus) field.focus();
-  avatar.content?.setState(isTyping ? 'thinking' : 'idle');
+  AIAvatar.setState(isTyping ? 'thinking' : 'idle');
 }
 
 const warningPercent = 90;

@@ -1,6 +1,7 @@
 // The way into the chat on every screen: buttons, Ctrl+K, and the assistant's name typed outside of fields. The chat itself loads when it
 // is first opened.
 import { onBrandLoaded } from '../../../frame/browser/branding.ts';
+import { onCharacterChanged } from '../avatar/character.ts';
 import { applyAssistantName, getAssistantName } from './persona.ts';
 import { toggleChat } from './tools.ts';
 import { isChatOpen, mayAsk } from './visibility.ts';
@@ -19,6 +20,7 @@ export function showLauncher(): void {
 function start(): void {
   isListening = true;
   onBrandLoaded(applyAssistantName);
+  onCharacterChanged(applyAssistantName);
   document.addEventListener('keydown', (event) => {
     if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'k' && mayAsk()) {
       event.preventDefault();

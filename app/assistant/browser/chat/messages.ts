@@ -2,12 +2,13 @@
 import { addStyles, type Content, draw, drawInto, html } from '../../../frame/browser/draw.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
 import { countOf } from '../../../frame/common/words.ts';
-import { avatar } from '../places.ts';
+import { AIAvatar, onCharacterChanged } from '../avatar/character.ts';
 import styles from './chat.css' with { type: 'text' };
 import { handleAIResponseFeedback } from './feedback.ts';
 import { getAssistantName } from './persona.ts';
 
 addStyles(styles);
+onCharacterChanged(applyPersonaGreeting);
 
 export type Role = 'user' | 'assistant';
 
@@ -133,9 +134,9 @@ export function showWelcome(ask: (example: string) => void): void {
 }
 
 export function applyPersonaGreeting(): void {
-  const character = avatar.content?.getCharacter() ?? 'none';
-  const persona = avatar.content?.persona(character);
-  const face = avatar.content?.thumb(character);
+  const character = AIAvatar.getCharacter();
+  const persona = AIAvatar.persona(character);
+  const face = AIAvatar.thumb(character);
   for (const card of list()?.querySelectorAll('.ai-welcome') ?? []) {
     card.querySelector('.ai-welcome-intro')!.textContent = persona?.greeting ?? NEUTRAL_WELCOME_INTRO;
     card.querySelector('h4')!.textContent = persona ? getAssistantName() : 'Velmora Core AI';

@@ -1,13 +1,15 @@
 // The chat beside the screens. It stands outside of them, so that it stays in reach while a form is open.
-import { draw, drawInto, html } from '../../../frame/browser/draw.ts';
+import { drawInto, html } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { onSignedOut } from '../../../frame/browser/state.ts';
-import { voice } from '../places.ts';
+import { mountAvatar } from '../avatar/bar.ts';
+import { mountVoice, refreshVoice } from '../voice/controls.ts';
 import { clearAIConversation, loadAIUsage, sendAIMessage } from './conversation.ts';
 import { refreshAIModelBar } from './model-bar.ts';
 import { applyAssistantName } from './persona.ts';
 import { isChatOpen, mayAsk, openAISettings, showChat } from './visibility.ts';
 
+export { toggleVoiceInput } from '../voice/controls.ts';
 export { sendAIMessage } from './conversation.ts';
 
 drawInto<HTMLElement>(
@@ -30,6 +32,8 @@ const panel = drawInto<HTMLElement>(
       </span>
     </header>
     <div id="aiModelBar" hidden></div>
+    <div id="aiVoiceBar" hidden></div>
+    <div id="aiVoiceNudge" hidden></div>
     <div id="aiChatMessages" role="log" tabindex="0" aria-label="Conversation"></div>
     <p id="aiTypingIndicator" role="status" hidden><span data-assistant-name></span> is working…</p>
     <form class="ai-chat-entry">
@@ -41,6 +45,8 @@ const panel = drawInto<HTMLElement>(
 );
 const field = document.getElementById('aiChatInput') as HTMLTextAreaElement;
 
+mountAvatar(panel.querySelector('.ai-chat-header')!);
+mountVoice();
 initAIChat();
 clearAIConversation();
 
@@ -73,8 +79,6 @@ export function toggleAIChat(): void {
   field.focus();
   void loadAIUsage();
   void refreshAIModelBar();
-  draw(document.getElementById('aiVoiceHead')!, voice.content?.headControls);
-  draw(document.getElementById('aiVoiceEntry')!, voice.content?.entryControls);
-  voice.content?.refresh();
+  refreshVoice();
   applyAssistantName();
 }

@@ -1,15 +1,15 @@
 // The name by which the assistant goes: what the user calls it, else that of the chosen character, else the brand's.
 import { branding } from '../../../frame/browser/branding.ts';
 import { readStored } from '../../../frame/browser/storage.ts';
-import { avatar } from '../places.ts';
+import { AIAvatar } from '../avatar/character.ts';
 
 export const nameKey = 'aiAssistantName';
 
 export function getAssistantName(): string {
   const custom = readStored(nameKey)?.trim();
   if (custom) return custom;
-  const character = avatar.content?.getCharacter();
-  if (character && avatar.content!.persona(character)) return avatar.content!.label(character);
+  const character = AIAvatar.getCharacter();
+  if (AIAvatar.persona(character)) return AIAvatar.label(character);
   return /corvanta/i.test(branding().app.name) ? 'Wrenlo' : 'Velka';
 }
 

@@ -26,7 +26,7 @@ const harmless = [
   /^\/api\/transaction-matching\/(detect-existing|bulk-bill-preview)$/,
   /^\/api\/reports\//,
   /^\/api\/cfo\/scenarios\/(preview|compare|\d+\/run)$/,
-  /^\/api\/ai\/(agent-turn|agent-tool|interaction-track)$/,
+  /^\/api\/ai\/(agent-turn|agent-tool|interaction-track|tts)$/,
   /^\/api\/staged-transactions$/,
   /^\/api\/bug-reports\/auto$/,
   /^\/api\/logout$/,

@@ -8,10 +8,13 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { readStored, writeStored } from '../../../frame/browser/storage.ts';
+import { type Character, characters } from '../../common/characters.ts';
 import type { Usage } from '../agent/agent-loop.ts';
+import { faceOf } from '../avatar/bar.ts';
+import { AIAvatar } from '../avatar/character.ts';
 import type { AgentConfig } from '../chat/model-bar.ts';
 import { applyAssistantName, getAssistantName, nameKey } from '../chat/persona.ts';
-import { avatar } from '../places.ts';
+import { wakeWordsKey } from '../voice/hands-free.ts';
 import styles from './settings.css' with { type: 'text' };
 
 addStyles(styles);
@@ -43,6 +46,7 @@ const isOn = (id: string) => find<HTMLInputElement>(id).checked;
 
 function show(): void {
   draw(container, [ownTemplate(), state.user?.isPrimaryAdmin ? installationTemplate() : nothing]);
+  showCharacter();
   void showStatus();
 }
 
@@ -73,12 +77,38 @@ function ownTemplate(): TemplateResult {
   const keep = (key: string) => (event: Event) => {
     writeStored(key, (event.target as HTMLInputElement).value.trim() || null);
     applyAssistantName();
+    showName();
   };
   return html`<div class="setting"><p id="aiStatusLine"></p></div>
     <label class="setting"><span><strong>Its name</strong><p>In this browser.</p></span>
       <input class="form-input" id="aiAssistantNameInput" maxlength="40" placeholder=${getAssistantName()}
         .value=${readStored(nameKey) ?? ''} @change=${keep(nameKey)}></label>
-    ${avatar.content ? html`<div class="setting"><span><strong>Character</strong><p id="aiAvatarBlurb"></p></span><div class="toolbar" id="aiAvatarPicker"></div></div>` : nothing}`;
+    <label class="setting"><span><strong>Further wake words</strong><p>Names to which it also answers when you go hands-free, separated by commas.</p></span>
+      <input class="form-input" id="aiWakeWordsInput" maxlength="200" .value=${readStored(wakeWordsKey) ?? ''} @change=${keep(wakeWordsKey)}></label>
+    <div class="setting ai-character"><span><strong>Character</strong><p id="aiAvatarBlurb"></p></span><div id="aiAvatarPicker">${characters.map(characterButton)}</div></div>`;
+}
+
+function characterButton(id: Character): TemplateResult {
+  const persona = AIAvatar.persona(id);
+  const choose = () => {
+    AIAvatar.setCharacter(id);
+    showCharacter();
+  };
+  return html`<button type="button" class="ai-avatar-choice" data-avatar=${id} title=${persona?.blurb ?? nothing} @click=${choose}>
+    ${faceOf(id)}<span>${AIAvatar.label(id)}</span>${persona ? html`<small>${persona.tagline}</small>` : nothing}</button>`;
+}
+
+function showCharacter(): void {
+  const current = AIAvatar.getCharacter();
+  for (const button of find('aiAvatarPicker').querySelectorAll('button'))
+    button.ariaPressed = String(button.dataset.avatar === current);
+  find('aiAvatarBlurb').textContent = AIAvatar.persona(current)?.blurb ?? '';
+  showName();
+}
+
+/** What it is called as long as the user has no name for it. */
+function showName(): void {
+  if (!readStored(nameKey)) find<HTMLInputElement>('aiAssistantNameInput').placeholder = getAssistantName();
 }
 
 /** Says who answers, and how much of the month is used. */

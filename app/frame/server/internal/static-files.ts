@@ -7,6 +7,7 @@ import type { FastifyInstance, FastifyReply } from 'fastify';
 import { supportServiceUrl } from '../branding.ts';
 import { paymentOrigins } from '../payment-services.ts';
 import { badRequest } from '../refusal.ts';
+import { speechModelOrigins } from '../speech-model.ts';
 
 /** Most addresses carry no version, so browsers ask each time whether theirs is still the newest. */
 const revalidated = new Set(['.html', '.js', '.css']);
@@ -34,6 +35,7 @@ function setFileHeaders(reply: FastifyReply, path: string, folder: string): void
   reply.header('Cache-Control', cacheRule(relative(folder, path), kind));
   reply.header('X-Content-Type-Options', 'nosniff');
   if (kind === '.html') reply.header('Content-Security-Policy', pagePolicy(original));
+  if (original.endsWith('-worker.js')) reply.header('Content-Security-Policy', workerPolicy());
 }
 
 /** A chunk's name changes with its content. */
@@ -55,6 +57,7 @@ function pagePolicy(path: string): string {
     `connect-src 'self' ${calls.join(' ')} ${support}`.trimEnd(),
     "style-src 'self' 'unsafe-inline'",
     "img-src 'self' data: blob:",
+    "media-src 'self' blob:",
     "font-src 'self' data:",
     `frame-src 'self' blob: ${frames.join(' ')}`,
     "worker-src 'self' blob:",
@@ -63,6 +66,10 @@ function pagePolicy(path: string): string {
     "frame-ancestors 'self'",
   ].join('; ');
 }
+
+/** Workers compute what pages mustn't: they run compiled models, which they fetch by themselves, and reach neither page nor session. */
+const workerPolicy = () =>
+  `default-src 'none'; script-src 'self' 'wasm-unsafe-eval'; connect-src 'self' ${speechModelOrigins().join(' ')}`;
 
 /** Browsers take a page's map of its chunks for a script within the page, of which no other may run. */
 function addressesIn(path: string): string {

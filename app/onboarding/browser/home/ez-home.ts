@@ -1,7 +1,7 @@
 // The plain-language home: what happened goes to the assistant, or into a form where none is there. Below stands what the firm has,
 // and what needs somebody.
 import { getAssistantName } from '../../../assistant/browser/chat/persona.ts';
-import { voice } from '../../../assistant/browser/places.ts';
+import { canHear } from '../../../assistant/browser/voice/microphone.ts';
 import { addStyles, type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { findView } from '../../../frame/browser/entries.ts';
 import { leadingAmount } from '../../../frame/browser/figures.ts';
@@ -99,7 +99,7 @@ function askTemplate(): Content {
   return html`<div class="ez-ask"><label class="field"><span>What happened?</span>
       <textarea class="form-textarea" id="ezAskInput" rows="2" placeholder="Say it in your own words"></textarea></label>
     <p id="ezAskHint" class="text-muted" role="status"></p>
-    <div class="toolbar">${voice.content ? html`<button type="button" class="btn" id="ezMicBtn">Speak</button>` : nothing}
+    <div class="toolbar">${canHear() ? html`<button type="button" class="btn" id="ezMicBtn">Speak</button>` : nothing}
       <button type="button" class="btn btn-primary" id="ezAskBtn">Ask ${getAssistantName()}</button></div></div>`;
 }
 

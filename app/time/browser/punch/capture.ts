@@ -2,6 +2,7 @@
 // for them alike.
 import { draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
+import { readSecureAddress } from '../../../frame/browser/secure-address.ts';
 import type { PunchRules } from '../../common/time-clock.ts';
 import type { ProjectChoice } from '../../common/time-entries.ts';
 
@@ -216,15 +217,11 @@ export async function findLastPosition(): Promise<Pick<Captured, 'latitude' | 'l
 /** Browsers give neither camera nor position to plain addresses. Says so, and leads to the one that has both. */
 export async function showSecureAddress(place: HTMLElement): Promise<void> {
   if (window.isSecureContext) return;
-  const { port } = await fetch('/api/secure-port').then(
-    (answer) => answer.json(),
-    () => ({ port: null }),
-  );
-  const address = `https://${location.hostname}:${port}${location.pathname}${location.search}${location.hash}`;
+  const address = await readSecureAddress();
   draw(
     place,
     html`<p class="message message-warning">Browsers give the camera and the location to secure pages only.
-      ${port ? html`Please open <a href=${address}>${address}</a> and accept the warning once.` : 'This server has no secure address.'}</p>`,
+      ${address ? html`Please open <a href=${address}>${address}</a> and accept the warning once.` : 'This server has no secure address.'}</p>`,
   );
 }
 
