@@ -1,6 +1,6 @@
 // Accounts for what a business bills in Jobber. Whether it takes cards through Jobber Payments decides where that money waits.
 import type { AccountType } from '../../../frame/common/account-types.ts';
-import { anyOf, makeMappingModule } from '../mapping/mapping-module.ts';
+import { anyOf, type MappingModule, makeMappingModule } from '../mapping/mapping-module.ts';
 
 const income: readonly AccountType[] = ['Income', 'Other Income'];
 const owed: readonly AccountType[] = ['Other Current Liability', 'Accounts Payable'];
@@ -8,7 +8,7 @@ const costs: readonly AccountType[] = ['Expense', 'Cost of Goods Sold'];
 
 const always = ['revenue_account_id', 'ar_account_id', 'deposit_account_id'];
 
-export const jobberMapping = makeMappingModule({
+const described = makeMappingModule({
   slug: 'jobber',
   noun: 'Jobber invoices and payments',
   fieldTypes: {
@@ -77,3 +77,13 @@ export const jobberMapping = makeMappingModule({
       errors.push('Sales tax must not point at a revenue account. Tax you collect is money you owe, not income.');
   },
 });
+
+/** Whoever takes no cards through Jobber keeps no account that only its payouts would empty, though one was suggested before the answer. */
+export const jobberMapping: MappingModule = {
+  ...described,
+  saveMapping: (companyId, mapping, answers, userId) => {
+    const { clearing_account_id: _, fee_expense_account_id: __, ...others } = mapping;
+    const kept = answers.uses_jobber_payments === false ? others : mapping;
+    return described.saveMapping(companyId, kept, answers, userId);
+  },
+};
