@@ -22,6 +22,8 @@ let service: BookableService | undefined;
 let days: [date: string, times: string[]][] = [];
 /** Up to which day the free times are known. */
 let knownUntil = '';
+const daysAtOnce = 11;
+let shownDays = daysAtOnce;
 let chosen: { date: string; time?: string } | undefined;
 /** The same for each attempt, so that a booking whose answer got lost is not made twice. */
 let request_key = newKey();
@@ -81,7 +83,7 @@ function serviceButton(each: BookableService): TemplateResult {
 
 async function chooseService(each: BookableService): Promise<void> {
   service = each;
-  [days, chosen, knownUntil] = [[], undefined, ''];
+  [days, chosen, knownUntil, shownDays] = [[], undefined, '', daysAtOnce];
   drawServices();
   drawPerson();
   await readTimes();
@@ -112,18 +114,18 @@ const dayText = (date: string, style: Intl.DateTimeFormatOptions) =>
   new Date(`${date}T00:00:00Z`).toLocaleDateString('en-US', { ...style, timeZone: 'UTC' });
 
 function drawTimes(): void {
-  const hasMore = knownUntil < addDays(todayLocal(), bookableDays);
+  const hasMore = shownDays < days.length || knownUntil < addDays(todayLocal(), bookableDays);
   const times = days.find(([date]) => date === chosen?.date)?.[1] ?? [];
   draw(
     byId('times'),
     html`<h2>When?</h2>
       ${days.length === 0 ? html`<p>There is no free time until ${dayText(knownUntil, { month: 'long', day: 'numeric' })}.</p>` : nothing}
-      <div class="days">${days.map(
+      <div class="days">${days.slice(0, shownDays).map(
         ([
           date,
         ]) => html`<button type="button" class="choice" aria-pressed=${date === chosen?.date} @click=${() => choose(date)}>
           <span>${dayText(date, { weekday: 'short' })}</span><strong>${dayText(date, { month: 'short', day: 'numeric' })}</strong></button>`,
-      )}${hasMore ? html`<button type="button" class="choice" @click=${readTimes}>Later days</button>` : nothing}</div>
+      )}${hasMore ? html`<button type="button" class="choice" @click=${showLater}>Later days</button>` : nothing}</div>
       ${
         times.length > 0
           ? html`<div class="times" role="group" aria-label="Free times">${times.map(
@@ -133,6 +135,12 @@ function drawTimes(): void {
           : nothing
       }`,
   );
+}
+
+async function showLater(): Promise<void> {
+  shownDays += daysAtOnce + 1;
+  if (shownDays > days.length && knownUntil < addDays(todayLocal(), bookableDays)) await readTimes();
+  else drawTimes();
 }
 
 function choose(date: string, time?: string): void {

@@ -9,9 +9,22 @@ import { countPending } from './registration/pending-count.ts';
 const paymentLink = () => import('./payment-link.ts');
 const registrations = () => import('./registration/registration-portals.ts');
 const formBuilder = () => import('./registration/builder.ts');
+const appointments = () => import('./appointments/appointments.ts');
+const appointmentForm = () => import('./appointments/appointment-form.ts');
+const appointmentDetail = () => import('./appointments/appointment-detail.ts');
+const serviceForm = () => import('./appointments/service-form.ts');
+const planForms = () => import('./appointments/plan-forms.ts');
 
 export const entry: AreaEntry = {
   views: [
+    {
+      view: 'dovari',
+      contentId: 'dovariContent',
+      title: 'Appointments',
+      icon: 'calendar',
+      group: 'Sales',
+      load: appointments,
+    },
     {
       view: 'registrationPortals',
       contentId: 'registrationPortalsContent',
@@ -22,7 +35,15 @@ export const entry: AreaEntry = {
       load: registrations,
     },
   ],
-  modals: [{ id: 'regBuilderModal', load: formBuilder }],
+  modals: [
+    { id: 'regBuilderModal', load: formBuilder },
+    { id: 'dovariAppointmentModal', load: appointmentForm },
+    { id: 'dovariDetailModal', load: appointmentDetail },
+    { id: 'dovariServiceModal', load: serviceForm },
+    { id: 'dovariPlanModal', load: planForms },
+    { id: 'dovariEnrollModal', load: planForms },
+    { id: 'dovariBlockedTimeModal', load: () => import('./appointments/blocked-time-form.ts') },
+  ],
   published: [
     offer(paymentLink, 'copyPaymentLink', 'generatePaymentLink', 'showPaymentLinkModal'),
     offer(registrations, 'loadRegistrationPortals', 'regCheckNow', 'regRefreshPendingBadge', 'regSwitchTab'),
@@ -45,6 +66,34 @@ export const entry: AreaEntry = {
       'regTogglePortal',
     ),
     offer(() => import('./registration/review.ts'), 'regApprove', 'regLoadSubmissions', 'regOpenCustomer'),
+    offer(appointments, 'dovariSwitchView'),
+    offer(() => import('./appointments/calendar.ts'), 'dovariCalendarNav', 'dovariMonthDayClick'),
+    offer(
+      appointmentForm,
+      'dovariEditAppointment',
+      'dovariOpenAppointmentModal',
+      'dovariQuickCreate',
+      'dovariSaveAppointment',
+    ),
+    offer(appointmentDetail, 'dovariCompleteAndInvoice', 'dovariShowDetail', 'dovariUpdateStatus'),
+    offer(serviceForm, 'dovariEditService', 'dovariOpenServiceModal', 'dovariSaveService'),
+    offer(planForms, 'dovariEnrollCustomer', 'dovariOpenPlanModal', 'dovariSavePlan'),
+    offer(
+      () => import('./appointments/settings.ts'),
+      'dovariCopyBookingLink',
+      'dovariPreviewCloudBooking',
+      'dovariSaveBusinessHours',
+      'dovariSaveSettings',
+      'dovariSetReadOnly',
+      'dovariShowInlinePreview',
+    ),
+  ],
+  quickActions: [
+    {
+      label: 'Appointment',
+      group: 'Sales',
+      run: async () => (await appointmentForm()).dovariOpenAppointmentModal(),
+    },
   ],
   fills: [
     fill(offerPaymentLink, async (invoiceId) => (await paymentLink()).generatePaymentLink(invoiceId)),
