@@ -29,6 +29,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   ledgerPages: () => import('./ledger-pages.ts'),
   matching: () => import('./matching.ts'),
   'matching-pages': () => import('./matching-pages.ts'),
+  onboarding: () => import('./onboarding.ts'),
   pages: () => import('./pages.ts'),
   paymentRequests: () => import('./payment-requests.ts'),
   payments: () => import('./payments.ts'),
