@@ -14,6 +14,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   banking: () => import('./banking.ts'),
   cfo: () => import('./cfo.ts'),
   checks: () => import('./checks.ts'),
+  close: () => import('./close.ts'),
   backup: () => import('./backup.ts'),
   contractors: () => import('./contractors.ts'),
   consolidation: () => import('./consolidation.ts'),

@@ -34,7 +34,7 @@ const generateModal = mountModal({
     );
     draw(
       inside(generateModal),
-      html`<div class="fields-in-line">
+      html`<div class="form-grid">
           <label class="field"><span>From</span><input type="date" class="form-input" name="periodStart" required value=${period?.start ?? ''}></label>
           <label class="field"><span>To</span><input type="date" class="form-input" name="periodEnd" required value=${period?.end ?? ''}></label>
         </div>

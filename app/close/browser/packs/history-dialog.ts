@@ -20,7 +20,7 @@ const modal = mountModal({
       modal.querySelector('.modal-body')!,
       editions.length === 0
         ? html`<p>Nothing was generated yet.</p>`
-        : html`<table class="table"><thead><tr><th>Period</th><th>Revision</th><th class="col-date">Generated</th><th class="roomy">By</th>
+        : html`<table class="table pack-history"><thead><tr><th>Period</th><th>Revision</th><th class="col-date">Generated</th><th class="roomy">By</th>
             <th class="roomy">Since then</th><th class="col-actions"><span class="visually-hidden">Actions</span></th></tr></thead>
           <tbody>${editions.flatMap(({ period_start, period_end, revisions }) =>
             revisions.map(({ id, revision_no: number, generated_at, generated_by_name, stale }, index) => {

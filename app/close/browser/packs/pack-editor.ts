@@ -118,22 +118,17 @@ function drawSettings(): void {
   const templates = (known.catalog?.templates ?? []).map(({ key, label }) => [key, label] as const);
   draw(
     part('settings'),
-    html`<div class="fields-in-line" @change=${chooseTemplate}><label class="field"><span>Name</span><input class="form-input" name="name"
+    html`<div class="form-grid" @change=${chooseTemplate}><label class="field"><span>Name</span><input class="form-input" name="name"
           maxlength="200" required value=${name}></label>${choice('template', 'Template', template, templates)}</div>
-      <div class="fields-in-line" @change=${redrawSettings}>${choice(
-        'period_type',
-        'Each edition covers',
-        period_type,
-        [
-          ['month', 'A month'],
-          ['quarter', 'A quarter'],
-          ['year', 'A year'],
-          ['custom', 'Days of its own'],
-        ],
-      )}</div>
+      <div class="form-grid" @change=${redrawSettings}>${choice('period_type', 'Each edition covers', period_type, [
+        ['month', 'A month'],
+        ['quarter', 'A quarter'],
+        ['year', 'A year'],
+        ['custom', 'Days of its own'],
+      ])}</div>
       ${
         isCustom
-          ? html`<div class="fields-in-line"><label class="field"><span>From</span><input type="date" class="form-input" name="custom_start" required value=${custom_start ?? ''}></label>
+          ? html`<div class="form-grid"><label class="field"><span>From</span><input type="date" class="form-input" name="custom_start" required value=${custom_start ?? ''}></label>
             <label class="field"><span>To</span><input type="date" class="form-input" name="custom_end" required value=${custom_end ?? ''}></label></div>`
           : nothing
       }

@@ -58,7 +58,7 @@ const shareModal = mountModal({
     draw(
       inside(shareModal),
       html`<label class="field"><span>Who is it for?</span><input class="form-input" name="label" maxlength="120" placeholder="Savings bank"></label>
-        <div class="fields-in-line">${pinField('PIN (optional)')}${expiryChoice('Expires')}</div>
+        <div class="form-grid">${pinField('PIN (optional)')}${expiryChoice('Expires')}</div>
         <label class="checkbox"><input type="checkbox" name="follow_latest" checked @change=${followScope}>Show newer revisions, too</label>
         <label class="field"><span>Which ones</span><select class="form-select" name="scope">
           <option value="edition">Revisions of this period</option><option value="pack">The newest period of the pack</option></select></label>

@@ -7,7 +7,7 @@ import { countOf } from '../../../frame/common/words.ts';
 import type { Runner } from '../../../frame/server/database.ts';
 import { invoiceDollarsSql } from '../../../parties/server/customers.ts';
 import { reportSnapshot } from '../../../reports/server/engine/report-snapshot.ts';
-import { readOpenBills, readOwedInvoices } from '../../../reports/server/lists/open-documents.ts';
+import { readOpenBills, readOwedByDay } from '../../../reports/server/lists/open-documents.ts';
 import { type CheckKey, type CheckResult, checkLabels, type MonthBounds } from '../../common/month-end.ts';
 import { type AccountBalance, type JournalFacts, readJournalFacts } from './journal-facts.ts';
 
@@ -154,14 +154,15 @@ function checkSuspense({ end, journal }: CheckContext): Finding {
 
 async function checkReceivables({ client, companyId, end }: CheckContext): Promise<Finding> {
   const link = { view: 'reports', action: 'generateARAgingReport', label: 'Open AR aging' };
-  const owed = await readOwedInvoices(client, companyId, todayLocal());
+  const owed = await readOwedByDay(client, companyId, todayLocal());
   const open = owed.filter(({ invoiceDate }) => invoiceDate <= end);
   if (open.length === 0) return { status: 'pass', summary: 'No open customer invoices.', link };
+  const count = open.reduce((sum, each) => sum + each.count, 0);
   const sumDueBefore = (date: string) =>
     sumCents(open.flatMap(({ dueDate, balanceDue }) => (dueDate && dueDate < date ? [balanceDue] : [])));
   const veryLate = sumDueBefore(addDays(end, -90));
   const summary = [
-    `${money(sumCents(open.map(({ balanceDue }) => balanceDue)))} open across ${countOf(open.length, 'invoice')}; `,
+    `${money(sumCents(open.map(({ balanceDue }) => balanceDue)))} open across ${countOf(count, 'invoice')}; `,
     `${money(sumDueBefore(end))} overdue at ${day(end)}`,
     veryLate > 0 ? `, ${money(veryLate)} more than 90 days past due` : '',
     '. Balances are as of today.',

@@ -6,6 +6,7 @@ import { findBudget } from '../../../cfo/server/budgets/budgets.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import type { Runner } from '../../../frame/server/database.ts';
 import { isPayableSql } from '../../../purchases/server/bills/bill-kind.ts';
+import { reportSnapshot } from '../../../reports/server/engine/report-snapshot.ts';
 import { isOwedSql } from '../../../sales/server/invoices/invoice-kind.ts';
 
 export interface PackDays {
@@ -45,6 +46,24 @@ export async function computeFingerprint(
   };
 }
 
+/** Products of two remainders fit into 64 bits. */
+const modulus = 2_147_483_647;
+
+/** By account and the first of these days that a line counts for. */
+const sumLines = (condition: string) => `
+  SELECT account_id, width_bucket(line.transaction_date, $2::date[]) AS piece,
+    sum(((line.debit - line.credit) * 100)::bigint % ${modulus} * (hashint8extended(
+      (line.transaction_date - DATE '2000-01-01')::bigint,
+      COALESCE(line.class_id, 0)::bigint * 4294967296 + COALESCE(line.location_id, 0)) % ${modulus})) AS sum
+  FROM transaction_entries line ${condition} AND line.transaction_date < $3
+  GROUP BY account_id, piece`;
+
+interface LineSum {
+  account_id: number;
+  piece: number;
+  sum: string;
+}
+
 /**
  * Each amount counts as often as a number that its day, class and location give, so the sums of an account tell where money
  * has moved from one of these to another, and an entry and its reversal come to nothing. All days are read in one pass.
@@ -55,44 +74,34 @@ export async function digestJournal(
   days: readonly string[],
 ): Promise<Map<string, string>> {
   const sorted = [...new Set(days)].sort();
-  const { rows } = await client.query<{ account_id: number; account_type: string; piece: number; sum: string }>(
-    `SELECT account_id, account_type, piece, sum(cents * weight) AS sum
-     FROM (
-       SELECT account_id, transaction_date, class_id, location_id, (sum(debit) - sum(credit)) * 100 AS cents
-       FROM transaction_entries
-       WHERE company_id = $1 AND transaction_date < $3 AND transaction_id NOT IN (
-         SELECT id FROM transactions WHERE company_id = $1 AND transaction_type = 'Year-End Close')
-       GROUP BY account_id, transaction_date, class_id, location_id
-     ) line
-     CROSS JOIN LATERAL (
-       SELECT width_bucket(transaction_date, $2::date[]) AS piece,
-         hashint8extended((transaction_date - DATE '2000-01-01')::bigint,
-           COALESCE(class_id, 0)::bigint * 4294967296 + COALESCE(location_id, 0)) % 1000000007 AS weight
-     ) counted
-     JOIN accounts account ON account.id = account_id
-     WHERE cents <> 0
-     GROUP BY account_id, account_type, piece ORDER BY account_id, piece`,
-    [companyId, sorted.map((day) => addDays(day, 1)), addDays(sorted.at(-1) ?? '1900-01-01', 1)],
+  const ends = sorted.map((day) => addDays(day, 1));
+  const params = [companyId, ends, ends.at(-1)];
+  const { rows: lines } = await client.query<LineSum>(sumLines('WHERE line.company_id = $1'), params);
+  // What a closing carried into equity was there before.
+  const closing = `JOIN transactions entry ON entry.id = line.transaction_id
+    WHERE entry.company_id = $1 AND entry.transaction_type = 'Year-End Close'`;
+  const { rows: closings } = await client.query<LineSum>(sumLines(closing), params);
+  const { rows: accounts } = await client.query<{ id: number; account_type: string }>(
+    'SELECT id, account_type FROM accounts WHERE id = ANY ($1) ORDER BY id',
+    [[...new Set(lines.map(({ account_id }) => account_id))]],
   );
   return new Map(
     sorted.map((day, index) => {
-      const sums = new Map<string, bigint>();
-      for (const { account_id, account_type, piece, sum } of rows) {
-        if (piece > index) continue;
-        const account = `${account_id} ${account_type}`;
-        sums.set(account, (sums.get(account) ?? 0n) + BigInt(sum.split('.', 1)[0]!));
-      }
-      return [day, digest([...sums].filter(([, sum]) => sum !== 0n))];
+      const sums = new Map<number, bigint>();
+      const add = ({ account_id, piece, sum }: LineSum, sign: bigint) =>
+        piece <= index && sums.set(account_id, (sums.get(account_id) ?? 0n) + BigInt(sum) * sign);
+      for (const line of lines) add(line, 1n);
+      for (const line of closings) add(line, -1n);
+      const held = accounts.flatMap(({ id, account_type }) => {
+        const rest = (sums.get(id) ?? 0n) % BigInt(modulus);
+        return rest === 0n ? [] : [[id, account_type, String(rest < 0n ? rest + BigInt(modulus) : rest)]];
+      });
+      return [day, digest(held)];
     }),
   );
 }
 
-const digest = (content: unknown) =>
-  hash(
-    'sha256',
-    JSON.stringify(content, (_, value) => (typeof value === 'bigint' ? String(value) : value)),
-    'base64url',
-  );
+const digest = (content: unknown) => hash('sha256', JSON.stringify(content), 'base64url');
 
 /** Invoices and bills that somebody owes. When they are paid is no news: agings show the day that they are of. */
 async function digestDocuments(
@@ -102,12 +111,13 @@ async function digestDocuments(
 ): Promise<Map<string, string>> {
   const sorted = [...new Set(days)].sort();
   const { rows } = await client.query<{ type: string; piece: number; sum: string }>(
-    `SELECT type, width_bucket(date, $2::date[]) AS piece, sum(hashtextextended(concat_ws(' ', id, date, due_date, total), 0)) AS sum
+    `SELECT type, width_bucket(date, $2::date[]) AS piece, sum(hashint8extended((total * 100)::bigint,
+       (date - DATE '2000-01-01')::bigint * 1048576 + (COALESCE(due_date, date) - date))) AS sum
      FROM (
-       SELECT 'invoice' AS type, id, invoice_date AS date, due_date, total_amount AS total
+       SELECT 'invoice' AS type, invoice_date AS date, due_date, total_amount AS total
        FROM invoices WHERE company_id = $1 AND ${isOwedSql()}
        UNION ALL
-       SELECT 'bill', id, bill_date, due_date, total_amount
+       SELECT 'bill', bill_date, due_date, total_amount
        FROM bills WHERE company_id = $1 AND (status = 'paid' OR ${isPayableSql()})
      ) document
      WHERE date < $3 GROUP BY type, piece`,
@@ -117,7 +127,7 @@ async function digestDocuments(
     sorted.map((day, index) => {
       const of = (type: string) =>
         rows.reduce((sum, row) => (row.type === type && row.piece <= index ? sum + BigInt(row.sum) : sum), 0n);
-      return [day, digest([of('invoice'), of('bill')])];
+      return [day, digest([of('invoice'), of('bill')].map(String))];
     }),
   );
 }
@@ -155,7 +165,10 @@ export interface Staleness {
 }
 
 /** For a whole list at once: the journal is gone through once, however many days there are. */
-export async function readStaleness(
+export const readStaleness = (companyId: number, revisions: readonly StoredFingerprint[]): Promise<Staleness[]> =>
+  reportSnapshot((client) => compareAll(client, companyId, revisions));
+
+async function compareAll(
   client: Runner,
   companyId: number,
   revisions: readonly StoredFingerprint[],

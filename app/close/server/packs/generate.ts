@@ -107,7 +107,7 @@ export async function refreshEdition(context: PackContext, editionId: number, bo
   const pack = await loadPackRow(database, context.companyId, edition.pack_id);
   const days = { periodStart: edition.period_start, periodEnd: edition.period_end, asOf: edition.as_of_date };
   const { revisionId } = await produceRevision(context, pack, days, { ...fieldsOf(body), edition_id: editionId });
-  return getRevision(context.companyId, revisionId);
+  return getRevision(context.companyId, revisionId, { isNew: true });
 }
 
 const making = inTurns(2);

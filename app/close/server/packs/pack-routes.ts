@@ -63,7 +63,10 @@ export const packRoutes = forCfoCenter([
     handle: async (call) => {
       const { editionId, revisionId: madeId } = await generate(contextOf(call), packId(call), call.body);
       const { companyId } = call;
-      return { edition: await readEdition(companyId, editionId), revision: await getRevision(companyId, madeId) };
+      return {
+        edition: await readEdition(companyId, editionId),
+        revision: await getRevision(companyId, madeId, { isNew: true }),
+      };
     },
   },
   {

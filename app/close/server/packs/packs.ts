@@ -124,7 +124,7 @@ async function attachLatest(companyId: number, packs: readonly PackRow[]): Promi
     days: { periodStart: period_start, periodEnd: period_end, asOf: as_of_date },
     fingerprint: data_fingerprint,
   }));
-  const staleness = await readStaleness(database, companyId, stored).catch((error) => {
+  const staleness = await readStaleness(companyId, stored).catch((error) => {
     console.error('Boardroom stale check failed:', error.message);
     return [];
   });

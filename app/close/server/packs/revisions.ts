@@ -101,11 +101,12 @@ export async function docInputFor(client: Runner, row: RevisionRow): Promise<Doc
   };
 }
 
-export async function getRevision(companyId: number, revisionId: number): Promise<Revision> {
+/** One that was made just now is compared with the books when somebody looks at it the next time. */
+export async function getRevision(companyId: number, revisionId: number, { isNew = false } = {}): Promise<Revision> {
   const row = await loadRevisionRow(database, companyId, revisionId);
   const { period_start: periodStart, period_end: periodEnd, as_of_date: asOf } = row;
-  const stored = { days: { periodStart, periodEnd, asOf }, fingerprint: row.data_fingerprint };
-  const [staleness] = await readStaleness(database, companyId, [stored]);
+  const stored = { days: { periodStart, periodEnd, asOf }, fingerprint: isNew ? null : row.data_fingerprint };
+  const [staleness] = await readStaleness(companyId, [stored]);
   const { stale, closed, closed_period_changed } = staleness!;
   const { html, sections } = renderFragment(await docInputFor(database, row));
   const changed = closed_period_changed
@@ -166,7 +167,7 @@ export async function listEditions(companyId: number, packId: number): Promise<E
     const { period_start: periodStart, period_end: periodEnd } = periods.get(edition_id)!;
     return { days: { periodStart, periodEnd, asOf: as_of_date }, fingerprint: data_fingerprint };
   });
-  const staleness = await readStaleness(database, companyId, stored).catch((error) => {
+  const staleness = await readStaleness(companyId, stored).catch((error) => {
     console.error('Boardroom stale check failed:', error.message);
     return [];
   });

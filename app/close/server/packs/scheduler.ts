@@ -4,6 +4,7 @@ import { localDateStr } from '../../../frame/common/local-dates.ts';
 import { countOf } from '../../../frame/common/words.ts';
 import { database } from '../../../frame/server/database.ts';
 import type { Job } from '../../../frame/server/jobs.ts';
+import { Refusal } from '../../../frame/server/refusal.ts';
 import { isDemoMode } from '../../../frame/server/settings.ts';
 import { periodLabel } from '../../../reports/common/board-packs/table-text.ts';
 import { publishRevision } from '../sharing/publishing.ts';
@@ -54,8 +55,12 @@ async function runPack(pack: DuePack, now: Date): Promise<void> {
     await finish(pack, now, made ? 'success' : 'skipped', next);
     if (made) await tellOf(pack, period, made, due.getTime() < startedAt);
   } catch (error) {
-    const message = (error as Error).message || 'unknown error';
-    console.error(`Board packs: pack ${pack.id} could not be generated:`, message);
+    // Reports refuse in sentences for people; anything else is for the log.
+    const isSentence = error instanceof Refusal || (error as { statusCode?: number }).statusCode !== undefined;
+    const message = isSentence
+      ? (error as Error).message
+      : 'something unexpected went wrong, which the error log tells.';
+    console.error(`Board packs: pack ${pack.id} could not be generated:`, error);
     // It stays due, and is tried again after an hour. The same failure is told once.
     await finish(pack, now, 'failed', pack.next_run_at, message);
     if (pack.last_run_status === 'failed' && pack.last_run_error === message) return;
@@ -98,7 +103,7 @@ async function finish(
 ): Promise<void> {
   await database.query(
     `UPDATE board_packs SET last_run_at = $2, last_run_status = $3, last_run_error = $4,
-       next_run_at = CASE WHEN updated_at = $6 THEN $5 ELSE next_run_at END
+       next_run_at = CASE WHEN date_trunc('milliseconds', updated_at) = $6 THEN $5 ELSE next_run_at END
      WHERE id = $1`,
     [pack.id, now, status, error, next, pack.updated_at],
   );

@@ -129,6 +129,24 @@ export const readOwedInvoices = (client: Runner, companyId: number, asOfDate: st
     'ORDER BY "invoiceId"',
   );
 
+export interface OwedOnDay {
+  invoiceDate: string;
+  dueDate: string | null;
+  count: number;
+  balanceDue: number;
+}
+
+/** For whoever needs only their sums: those of the same days as one. */
+export const readOwedByDay = (client: Runner, companyId: number, asOfDate: string): Promise<OwedOnDay[]> =>
+  readInvoices(
+    client,
+    { companyId, query: {}, body: undefined },
+    asOfDate,
+    openInvoices(asOfDate >= todayLocal()),
+    '"invoiceDate", "dueDate", count(*)::integer AS count, sum("balanceDue") AS "balanceDue"',
+    'GROUP BY "invoiceDate", "dueDate"',
+  );
+
 /** Those longest overdue, each with the number and the sum of all that are. */
 export const readOverdueInvoices = (
   client: Runner,
