@@ -31,21 +31,14 @@ export async function keepBuilding(): Promise<() => Promise<void>> {
   return rebuild;
 }
 
-/** The main page is bundled by itself: what it shares with the small ones would otherwise be many small files. */
+/**
+ * Each page is bundled by itself: what they share would be many small files, which a phone's line takes one after the other, and
+ * hardly anybody opens two of them.
+ */
 function bundlings() {
-  const entryPoints = findEntryPoints();
-  const main = new Set(scriptsOf('index.html'));
-  return [
-    bundling(
-      entryPoints.filter((path) => main.has(path)),
-      [startInOnePiece],
-    ),
-    bundling(
-      entryPoints.filter((path) => !main.has(path)),
-      [],
-    ),
-    ...speechBundlings(),
-  ];
+  const main = scriptsOf('index.html');
+  const others = findEntryPoints().filter((path) => !main.includes(path));
+  return [bundling(main, [startInOnePiece]), ...others.map((path) => bundling([path], [])), ...speechBundlings()];
 }
 
 /**

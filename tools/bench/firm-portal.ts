@@ -4,7 +4,7 @@ import { callerWith, register } from '../testing/session.ts';
 import { measureInBrowser, measureLoad } from './pages.ts';
 import { median, report } from './report.ts';
 
-const runs = 15;
+const runs = 7;
 const roundTripMs = 200;
 /** 4 megabits a second. */
 const bytesPerSecond = 500_000;

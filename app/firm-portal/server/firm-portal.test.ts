@@ -1,9 +1,13 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import test from 'node:test';
 import { startBankCloud } from '../../../tools/testing/bank-cloud.ts';
+import { makeTestFolder } from '../../../tools/testing/folder.ts';
 import { addGateways, startGateways } from '../../../tools/testing/gateways.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
 import { type Answer, type CompanySession, callerWith } from '../../../tools/testing/session.ts';
+import { exportCompanyData } from '../../backup/server/company/company-export.ts';
 import { todayLocal } from '../../frame/common/local-dates.ts';
 import { query } from '../../frame/server/database.ts';
 
@@ -118,6 +122,23 @@ test('invitations end by time and by the firm, and one address opens several com
   await first.put(`/api/companies/${first.companyId}/archive`);
   assert.equal((await client.get(`${portal}/me`)).status, 401);
   assert.equal(await companyOf('first password'), undefined);
+});
+
+test('in the copy of a company the portal is off, and nobody has an account', async () => {
+  const books = await openPortal();
+  await letIn(books, 'fay@example.org');
+  await invite(books, 'gus@example.org');
+  await books.post(`${portal}/messages`, { companyId: books.companyId, message: 'Welcome' });
+  const path = join(makeTestFolder(), 'copy.json');
+  const { file_path } = await exportCompanyData(books.companyId, owner.userId, path);
+  const copy = await owner.createCompany();
+  const form = new FormData();
+  form.append('file', new Blob([readFileSync(file_path)]), 'copy.json');
+  assert.equal((await copy.post(`/api/companies/${copy.companyId}/backup/import-data`, form)).status, 200);
+  const read = async (what: string) => (await copy.get(`${portal}/${what}/${copy.companyId}`)).body[what];
+  assert.equal((await read('settings')).is_portal_enabled, false);
+  assert.deepEqual([await read('users'), await read('invitations')], [[], []]);
+  assert.equal((await read('messages')).length, 1);
 });
 
 test('roles of the firm: accountants let people in, bookkeepers write, viewers read', async () => {

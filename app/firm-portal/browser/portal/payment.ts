@@ -4,7 +4,7 @@ import { type Content, html } from '../../../frame/browser/draw.ts';
 import { RequestError } from '../../../frame/browser/request-error.ts';
 import { sentenceOf } from '../../../frame/browser/small-page.ts';
 import { centsToDecimal, parseAmount } from '../../../frame/common/money.ts';
-import type { CardField } from '../../../receivables/browser/gateways/card-field.ts';
+import { CardField } from '../../../receivables/browser/gateways/card-field.ts';
 import type { ClientGateway } from '../../common/firm-portal.ts';
 import { byId, portal } from './session.ts';
 
@@ -51,7 +51,6 @@ export async function openPaymentPanel(invoice: PayableInvoice, onPaid: () => un
     const { gateway } = await portal<{ gateway: ClientGateway | null }>('GET', 'client/payment-gateway');
     if (currentPayInvoice !== payment) return;
     if (!gateway?.api_key_public) return showPart('portalPayNoGateway');
-    const { CardField } = await import('../../../receivables/browser/gateways/card-field.ts');
     card?.close();
     showPart('portalPayForm');
     card = new CardField(byId('portal-stripe-card'), byId('portal-stripe-errors'));
