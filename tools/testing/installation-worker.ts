@@ -6,8 +6,9 @@ import { startTestServer } from './server.ts';
 const server = await startTestServer();
 
 test('another installation', async () => {
-  const ended = once(process, 'message');
+  // A test file that is stopped says nothing any more.
+  const ended = Promise.race([once(process, 'message'), once(process, 'disconnect')]);
   process.send?.(server.url);
   await ended;
-  process.disconnect?.();
+  if (process.connected) process.disconnect?.();
 });

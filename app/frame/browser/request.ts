@@ -81,7 +81,8 @@ export function getApiHeaders(includeContentType = true): Record<string, string>
   const token = readStored('token');
   if (token) headers.Authorization = `Bearer ${token}`;
   // What stays at home in a client's books is asked of the own company.
-  const companyId = remoteClient.isOn ? remoteClient.ownCompany?.id : (state.companyId ?? state.company?.id);
+  const isAway = remoteClient.isOn && remoteClient.connectionId !== null;
+  const companyId = isAway ? remoteClient.ownCompany?.id : (state.companyId ?? state.company?.id);
   if (companyId) headers['X-Company-ID'] = String(companyId);
   return headers;
 }
