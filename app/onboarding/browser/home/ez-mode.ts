@@ -5,7 +5,7 @@ import { icon } from '../../../frame/browser/icons.ts';
 import { HomeScreenPref, openingView } from '../../../frame/browser/main-app/home-screen.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import type { HomeSettings } from '../../../frame/browser/places.ts';
-import { onSignedOut, roleIsKnown, state } from '../../../frame/browser/state.ts';
+import { onCompanyChanged, onSignedOut, roleIsKnown, state } from '../../../frame/browser/state.ts';
 import { currentView, onViewShown, showContent } from '../../../frame/browser/view.ts';
 import styles from './ez-mode.css' with { type: 'text' };
 
@@ -18,6 +18,14 @@ let on = false;
 let deferredFor: string | null = null;
 
 onSignedOut(() => exit({ silent: true, stay: true }));
+
+let companyBefore = state.companyId;
+onCompanyChanged(() => {
+  // The company that is opened next begins with the user's own view, which may be one of the full application.
+  const isOther = companyBefore !== null && state.companyId !== null;
+  companyBefore = state.companyId;
+  if (on && isOther && openingView(HomeScreenPref.get()) !== homeView) void exit({ silent: true, stay: true });
+});
 
 interface ExitOptions {
   silent?: boolean;

@@ -21,7 +21,7 @@ import { ensureRelayConfig, relayUrlOf } from '../../../practice/server/remote/r
 import { cameOverRelay } from '../../../practice/server/remote/relay/replay.ts';
 import { credentialHeader } from '../../../practice/server/remote-callers.ts';
 import type { OperatorAccess } from '../../common/migration/answers.ts';
-import { findJob } from './jobs.ts';
+import { findJob, type StoredJob } from './jobs.ts';
 import { type OperatorPass, sendAccess } from './thread.ts';
 
 export const WHITE_GLOVE_ACCESS_DAYS = 7;
@@ -97,10 +97,10 @@ export async function closeGrants(
 async function grantAccess(call: CompanyCall) {
   const { companyId } = call;
   await requireAdministrator(call, companyId);
-  const { grant, isNew } = await transaction(async (client) => {
+  const grant = await transaction(async (client) => {
     await holdGrants(client, companyId);
     const open = await getWhiteGloveGrant(companyId, client);
-    if (open?.status === 'pending') return { grant: open, isNew: false };
+    if (open?.status === 'pending') return open;
     await closeGrants(client, companyId, 'Replaced by new access', actorOf(call));
     const { id } = await createInvitation(client, actorOf(call), {
       companyId,
@@ -114,12 +114,26 @@ async function grantAccess(call: CompanyCall) {
        WHERE id = $1`,
       [id],
     );
-    return { grant: (await getWhiteGloveGrant(companyId, client))!, isNew: true };
+    return (await getWhiteGloveGrant(companyId, client))!;
   });
   // Without it the operator would never get in.
   await ensureRelayForHandoff(true);
-  if (isNew) await sendAccess(await findJob(companyId), call.user.id, await operatorPass(grant));
+  await announceAccess(await findJob(companyId), grant, call.user.id);
   return describe(grant);
+}
+
+/** Tells the team of access that they haven't heard of. While the service is out of reach, the next look at the job does it. */
+export async function announceAccess(
+  job: StoredJob | null,
+  grant: OperatorGrant | null,
+  userId: number,
+): Promise<void> {
+  if (!job?.ticket_id || grant?.status !== 'pending' || grant.id === job.sent_invitation_id) return;
+  if (await sendAccess(job, userId, await operatorPass(grant))) await noteSentAccess(job.id, grant.id);
+}
+
+export async function noteSentAccess(jobId: number, invitationId: number): Promise<void> {
+  await database.query('UPDATE white_glove_jobs SET sent_invitation_id = $2 WHERE id = $1', [jobId, invitationId]);
 }
 
 export async function operatorPass({ invitation_code }: OperatorGrant): Promise<OperatorPass> {

@@ -19,9 +19,11 @@ import {
 } from '../../common/migration/file-kinds.ts';
 import {
   accessOf,
+  announceAccess,
   beginWindow,
   closeGrants,
   getWhiteGloveGrant,
+  noteSentAccess,
   operatorName,
   operatorPass,
   WHITE_GLOVE_ACCESS_DAYS,
@@ -54,6 +56,7 @@ async function readJob({ companyId, user }: CompanyCall): Promise<JobAnswer> {
   ]);
   const kinds = kindsOfJob(job, files);
   if (job?.status === 'submitted' && !job.ticket_id) job.ticket_id = await tryTicket(job, user.id);
+  else await announceAccess(job, grant, user.id);
   return {
     ...{ job: shownJob(job), files, fileKinds: WHITE_GLOVE_FILE_KINDS, ...kinds },
     cutover: whiteGloveCutoverOptions(company.rows[0]!.fiscal_year_end, todayLocal()),
@@ -68,7 +71,9 @@ async function tryTicket(job: StoredJob, userId: number): Promise<string | null>
     const files = await listFiles(job.id);
     const grant = await getWhiteGloveGrant(job.company_id);
     const pass = grant && (await operatorPass(grant));
-    return await openWhiteGloveTicket(job, files, kindsOfJob(job, files).missingBaseline, userId, pass);
+    const ticketId = await openWhiteGloveTicket(job, files, kindsOfJob(job, files).missingBaseline, userId, pass);
+    if (grant) await noteSentAccess(job.id, grant.id);
+    return ticketId;
   } catch (error) {
     console.error('The ticket of a migration could not be opened:', (error as Error).message);
     return null;

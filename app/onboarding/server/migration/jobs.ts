@@ -7,6 +7,7 @@ import type { MigrationFile, MigrationJob } from '../../common/migration/answers
 export interface StoredJob extends MigrationJob {
   company_name: string;
   ticket_key: string;
+  sent_invitation_id: number | null;
 }
 
 const jobSql = `SELECT job.*, company.fiscal_year_end, company.name AS company_name
@@ -26,7 +27,7 @@ export async function holdJob(client: Transaction, companyId: number): Promise<S
 /** For the page. The ticket's key is between this server and the service. */
 export function shownJob(job: StoredJob | null): MigrationJob | null {
   if (!job) return null;
-  const { ticket_key, company_name, ...shown } = job;
+  const { ticket_key, company_name, sent_invitation_id, ...shown } = job;
   return shown;
 }
 

@@ -25,6 +25,8 @@ export const migrationSchema: SchemaSection = {
       ticket_id TEXT,
       ticket_key UUID NOT NULL DEFAULT gen_random_uuid() -- the service opens one ticket for it, however often it is asked
     );
+    ALTER TABLE white_glove_jobs
+      ADD COLUMN IF NOT EXISTS sent_invitation_id INTEGER; -- the access that the team has heard of
     CREATE INDEX IF NOT EXISTS white_glove_jobs_by_creator ON white_glove_jobs (created_by) WHERE created_by IS NOT NULL;
 
     CREATE TABLE IF NOT EXISTS white_glove_files (
@@ -51,6 +53,8 @@ export const migrationSchema: SchemaSection = {
       outcome JSONB, -- empty while the import runs
       PRIMARY KEY (file_id, part)
     );
+
+    ALTER TABLE white_glove_imports ADD COLUMN IF NOT EXISTS asked TEXT; -- a digest of what was asked for
 
     CREATE TABLE IF NOT EXISTS white_glove_config (
       id INTEGER PRIMARY KEY CHECK (id = 1),
@@ -85,7 +89,7 @@ export const migrationSchema: SchemaSection = {
     CREATE INDEX IF NOT EXISTS white_glove_tieout_by_job ON white_glove_tieout (job_id, generated_at DESC);
     CREATE INDEX IF NOT EXISTS white_glove_tieout_by_company ON white_glove_tieout (company_id);`,
   tables: {
-    white_glove_jobs: 'not transferable',
+    white_glove_jobs: { kind: 'not transferable', ids: { sent_invitation_id: 'accountant_invitations' } },
     white_glove_files: 'not transferable',
     white_glove_imports: 'not transferable',
     white_glove_config: 'installation',

@@ -99,6 +99,14 @@ test('a shop hands its books over, and gets them back with a proof', async () =>
   assert.doesNotMatch(desk.tickets[0]!.report.description, new RegExp(granted.body.invitationCode));
   assert.equal((await shop.post(`${job}/submit`)).body.error, 'Already submitted');
 
+  await shop.post('/api/white-glove/grant/revoke');
+  desk.isClosed = true;
+  const renewed = await shop.post('/api/white-glove/grant');
+  desk.isClosed = false;
+  await Promise.all([shop.get(job), clerk.get(job)]);
+  assert.equal(desk.pass().invitation_code, renewed.body.invitationCode, 'The team hears of new access in any case');
+  assert.equal(desk.tickets[0]!.messages.length, 1);
+
   const { ask } = desk;
   assert.equal((await desk.knock()).status, 200);
   const overview = (await ask('GET', '/api/white-glove/operator/job')).body;

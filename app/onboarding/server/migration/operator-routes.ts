@@ -8,6 +8,7 @@ import { type Author, authorOf } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { Answer, type CompanyCall, type Route, readId } from '../../../frame/server/routes.ts';
+import { digestOf } from '../../../practice/server/remote/identity.ts';
 import type { MigrationJob } from '../../common/migration/answers.ts';
 import { storedFile } from './files.ts';
 import { kindsOfJob } from './job-routes.ts';
@@ -116,9 +117,10 @@ async function importFile(call: CompanyCall) {
   const { job, file } = await findFile(call);
   const part = [parser, fields.dataType].filter(Boolean).join(' ');
   const key = `${file.id} ${part}`;
-  const isOurs = running.has(key) || (await claim(file.id, part));
+  const choices = fieldsOf(fieldsOf(call.body).choices);
+  const asked = digestOf(JSON.stringify([fields, choices]));
+  const isOurs = running.has(key) || (await claim(file.id, part, asked));
   if (isOurs && !running.has(key)) {
-    const choices = fieldsOf(fieldsOf(call.body).choices);
     const work = runImport(authorOf(call), call, { job, file, parser, part, fields, choices });
     running.set(key, work);
     void work.finally(() => running.delete(key));
@@ -174,17 +176,18 @@ const noteWork = (fileId: number, part: string) =>
 
 /**
  * True for whoever may begin. What is in the books isn't imported again, unless somebody has taken that back. A refusal is told
- * to those who ask within a minute, since their answer may have been lost; after that the same call is a new attempt. So it is
- * when the server has ended in the middle, of which nothing was written.
+ * to those who ask the same within a minute, since their answer may have been lost; after that it is a new attempt, and with
+ * other choices at once. So it is when the server has ended in the middle, of which nothing was written.
  */
-async function claim(fileId: number, part: string): Promise<boolean> {
+async function claim(fileId: number, part: string, asked: string): Promise<boolean> {
   const { rowCount } = await database.query(
-    `INSERT INTO white_glove_imports AS known (file_id, part) VALUES ($1, $2)
-     ON CONFLICT (file_id, part) DO UPDATE SET worked_on_at = now(), outcome = NULL
+    `INSERT INTO white_glove_imports AS known (file_id, part, asked) VALUES ($1, $2, $3)
+     ON CONFLICT (file_id, part) DO UPDATE SET worked_on_at = now(), outcome = NULL, asked = excluded.asked
      WHERE CASE WHEN (known.outcome ->> 'status')::integer = 200
        THEN NOT EXISTS (SELECT FROM qb_import_batches WHERE id = (known.outcome -> 'body' ->> 'batchId')::integer)
-       ELSE known.worked_on_at < now() - interval '1 minute' END`,
-    [fileId, part],
+       ELSE known.worked_on_at < now() - interval '1 minute'
+         OR known.outcome IS NOT NULL AND known.asked IS DISTINCT FROM excluded.asked END`,
+    [fileId, part, asked],
   );
   return rowCount > 0;
 }

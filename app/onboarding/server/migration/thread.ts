@@ -6,6 +6,7 @@ import { type CloudAnswer, callCloud } from '../../../frame/server/cloud.ts';
 import { database } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import type { CompanyCall, Route } from '../../../frame/server/routes.ts';
+import { digestOf } from '../../../practice/server/remote/identity.ts';
 import { type MigrationJob, platforms, recordDetails } from '../../common/migration/answers.ts';
 import { isFileKind, WHITE_GLOVE_FILE_KINDS } from '../../common/migration/file-kinds.ts';
 import { findJob, type StoredJob } from './jobs.ts';
@@ -44,7 +45,7 @@ async function post(
 ): Promise<CloudAnswer> {
   const { email, name } = await whiteGloveContact(job.created_by ?? userId);
   const body = { email, message, sender_name: name ?? 'Customer', ...further };
-  return callCloud(messagesOf(job.ticket_id!), { method: 'POST', body, timeoutMs, requestKey });
+  return callCloud(messagesOf(job.ticket_id!), { method: 'POST', body, timeoutMs, retries: 0, requestKey });
 }
 
 /** Tells the team of a change. Nobody's work fails for it. */
@@ -63,8 +64,13 @@ export async function postWhiteGloveTicketNote(
   }
 }
 
-export const sendAccess = (job: MigrationJob | null, userId: number, pass: OperatorPass): Promise<void> =>
-  postWhiteGloveTicketNote(job, userId, 'I have given you new access to my books.', { operator_access: pass });
+/** Without it the team couldn't come in: true once they have it. */
+export async function sendAccess(job: StoredJob, userId: number, pass: OperatorPass): Promise<boolean> {
+  const message = 'I have given you new access to my books.';
+  const key = `${job.ticket_key}-access-${digestOf(pass.invitation_code).slice(0, 16)}`;
+  const answer = await post(job, userId, message, { operator_access: pass }, key).catch(() => null);
+  return answer?.ok === true;
+}
 
 const nameOfKind = (kind: string) => (isFileKind(kind) ? WHITE_GLOVE_FILE_KINDS[kind].label : kind);
 
@@ -91,6 +97,7 @@ export async function openWhiteGloveTicket(
   const answer = await callCloud('/api/bug-reports', {
     method: 'POST',
     requestKey: job.ticket_key,
+    retries: 0,
     timeoutMs,
     body: {
       contact_email: email,
