@@ -61,6 +61,5 @@ test('a company goes with everything that belongs to it, whatever refers to what
     const { rowCount } = await query(`SELECT FROM ${name} WHERE company_id = 900001`);
     if (rowCount > 0) left.push(name);
   }
-  // An entry of an accountant's address book: its company lies in the client's database.
-  assert.deepEqual(left, ['accountant_connections']);
+  assert.deepEqual(left, []);
 });
