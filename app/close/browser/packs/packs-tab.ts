@@ -11,6 +11,7 @@ import { openModal } from '../../../frame/browser/modal.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
 import { RecordList } from '../../../frame/browser/record-list.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
+import { mayWrite } from '../../../frame/browser/state.ts';
 import { countOf } from '../../../frame/common/words.ts';
 import type { LatestRevision, Notice, Pack, PackTemplate } from '../../common/packs.ts';
 import { openGenerate } from './generate-dialogs.ts';
@@ -95,7 +96,7 @@ const ofLatest = (run: (pack: Made) => unknown) => ({
 });
 
 const display = (pack: Pack) =>
-  isMade(pack) ? openModal('packPresentation', pack.latest.revision_id) : openGenerate(pack);
+  isMade(pack) ? openModal('packPresentation', pack.latest.revision_id) : mayWrite() && openGenerate(pack);
 
 const listIn = (place: HTMLElement): RecordList<Pack> =>
   new RecordList<Pack>(place, {

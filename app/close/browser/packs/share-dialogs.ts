@@ -130,7 +130,7 @@ const linkModal = mountModal({
     };
     draw(
       inside(linkModal),
-      html`<label class="field"><span>Link: ${label}</span><span class="pack-field"><input class="form-input" readonly value=${share.url}>
+      html`<label class="field"><span>Link: ${label}</span><span class="pack-field"><input class="form-input" readonly data-secret value=${share.url}>
           <button type="button" class="btn btn-primary" autofocus @click=${copy}>Copy</button></span></label>
         ${accessBanner(share)}
         <dl class="facts"><div><dt>Expiry</dt><dd>${expiryText(share)}</dd></div><div><dt>Shows</dt><dd>${showsText(share)}</dd></div></dl>
@@ -215,7 +215,7 @@ function shareRow(share: Share): TemplateResult {
     html`<button type="button" class="btn btn-quiet ${look}" aria-label="${text}: ${label}" @click=${run}>${text}</button>`;
   return html`<li><p><strong>${label}</strong> ${statusChip(share)}</p>
     <p class="text-muted">${showsText(share)} · expires ${expiryText(share).toLowerCase()} · ${countOf(view_count, 'view')}${has_pin ? ' · PIN' : ''}</p>
-    <p class="pack-url">${url}</p>
+    <p class="pack-url" data-secret>${url}</p>
     ${last_error ? html`<p class="text-danger">${last_error}</p>` : nothing}
     <p class="buttons">
       ${share.qr_svg ? button('QR code', () => openModal('packLinkModal', listed.pack, share)) : nothing}

@@ -216,12 +216,10 @@ test('a link shows the latest revision that was reviewed, and ends with its pack
 
 test('a pack holds memorized reports, and refuses what it could not show', async () => {
   const { books } = await openCompany('Memorized');
-  const memorize = async (report_type: string, config = {}) =>
-    (await done(books.post('/api/memorized-reports', { name: 'By cash', report_type, config }))).id;
-  const [income, trial] = [
-    await memorize('standard:income_statement', { accountingMethod: 'cash' }),
-    await memorize('standard:trial_balance').catch(() => 0),
-  ];
+  const memorize = async (name: string, report_type: string, config = {}) =>
+    (await done(books.post('/api/memorized-reports', { name, report_type, config }))).id;
+  const income = await memorize('By cash', 'standard:income_statement', { accountingMethod: 'cash' });
+  const trial = await memorize('Trial balance', 'standard:trial_balance');
   const key = `memorized:${income}`;
   const pack = await createPack(books, {
     reports: [key, key, { key: 'scenario_comparison', filters: { scenario_ids: [5, 5, 7] } }],
@@ -236,7 +234,7 @@ test('a pack holds memorized reports, and refuses what it could not show', async
   await done(books.delete(`/api/memorized-reports/${income}`));
   assert.ok((await generate(books, pack)).warnings.some((warning) => warning.includes('left out')));
   const refused = await books.put(`/api/boardroom/packs/${pack.id}`, { reports: [`memorized:${trial}`] });
-  assert.equal(refused.status, 400);
+  assert.match(refused.body.error, /its report type has no pack renderer/);
   const stranger = await (await server.register()).createCompany();
   assert.equal((await stranger.put(`/api/boardroom/packs/${pack.id}`, { name: 'Mine' })).status, 404);
   assert.equal((await stranger.get(`/api/boardroom/revisions/${revision.id}`)).status, 404);

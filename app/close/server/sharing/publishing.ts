@@ -34,7 +34,7 @@ export async function buildSnapshot(row: RevisionRow): Promise<Snapshot> {
   };
 }
 
-export const digestOf = (snapshot: Snapshot): string => hash('sha256', JSON.stringify(snapshot), 'base64url');
+export const digestOf = (content: object): string => hash('sha256', JSON.stringify(content), 'base64url');
 
 /** How many notes of the language model nobody has looked at, where somebody has to. */
 export const waitingDrafts = ({ ai_review_required, ai_insights }: RevisionRow): number =>
@@ -116,8 +116,10 @@ async function markPending(
   error: string | null,
 ): Promise<void> {
   await database.query(
-    `UPDATE board_pack_shares SET pending_reason = $2::text, pending_revision_id = $3, last_error = $4, updated_at = now(),
-       last_attempt_at = CASE WHEN $2::text = 'retry' THEN now() ELSE last_attempt_at END
+    `UPDATE board_pack_shares share SET pending_reason = $2::text, pending_revision_id = $3, last_error = $4, updated_at = now(),
+       last_attempt_at = CASE WHEN $2::text = 'retry' THEN now() ELSE last_attempt_at END,
+       -- What will not get better by itself is left alone until there is something new to show.
+       published_digest = (SELECT content_digest FROM board_pack_links link WHERE link.relay_token = share.relay_token)
      WHERE id = $1`,
     [id, reason, revisionId, error],
   );
