@@ -41,6 +41,8 @@ export async function render(container: HTMLElement | null): Promise<void> {
   );
   activateHelpTips(pane);
   await Promise.all([load(), loadNotices()]);
+  // What they offer depends on their packs.
+  drawNotices();
 }
 
 const part = (id: string) => pane!.querySelector<HTMLElement>(`#${id}`)!;
