@@ -197,7 +197,9 @@ test('files and messages go both ways, as far as the firm has switched them on',
     400,
     'Message is required',
   ]);
-  await client.post(`${portal}/client/messages`, { message: ' Is this deductible? ' });
+  // The first answer may have got lost.
+  const question = { message: ' Is this deductible? ', request_key: 'the same key' };
+  for (let time = 0; time < 2; time += 1) await client.post(`${portal}/client/messages`, question);
   await books.post(`${portal}/messages`, { companyId, message: 'Yes' });
   const notice = await books.post(`${portal}/notify/message`, { companyId, messagePreview: '<b>Yes</b>' });
   assert.equal(notice.body.emailsSent, 1);

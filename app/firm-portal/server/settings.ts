@@ -82,5 +82,5 @@ export function auditPortal(
   { companyId, actor }: Author,
   summary: string,
 ): void {
-  auditChange(client, companyId, actor, 'client portal', companyId, 'update', summary);
+  auditChange(client, companyId, actor, 'company', companyId, 'update', summary);
 }

@@ -26,13 +26,13 @@ mountModal({
 
 export const openFirmDocumentModal = (): Promise<boolean> => openModal(modalId);
 
-async function uploadFirmPortalDocument(): Promise<false | undefined> {
+async function uploadFirmPortalDocument(request_key: string): Promise<false | undefined> {
   const { companyId } = state;
   const file = field('fpDocFile').files?.[0];
   if (!file) return complainAbout(field('fpDocFile'), 'Please select a file');
   if (file.size > largestFile) return complainAbout(field('fpDocFile'), 'File too large. Max 10 MB.');
   const upload = await uploadOf(file, field('fpDocDescription').value);
-  await request('POST', '/api/firm-portal/documents', { companyId, ...upload });
+  await request('POST', '/api/firm-portal/documents', { companyId, ...upload, request_key });
   showNotice('Document uploaded', 'success');
   // Whoever shares waits for no mail server.
   request('POST', '/api/firm-portal/notify/document', { companyId, documentName: file.name }).catch((error) =>

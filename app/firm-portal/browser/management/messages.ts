@@ -7,10 +7,12 @@ import { updateCount } from '../../../frame/browser/main-app/sidebar.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import type { PortalMessage } from '../../common/firm-portal.ts';
+import { SendingKey } from '../sending.ts';
 import { threadOf } from '../thread.ts';
 
 const threadId = 'firmMessageThread';
 const previewLength = 200;
+const sendingKey = new SendingKey();
 
 export async function show(pane: HTMLElement): Promise<void> {
   if (!document.getElementById(threadId))
@@ -43,7 +45,9 @@ export async function sendFirmPortalMessage(event?: Event): Promise<void> {
   const { companyId } = state;
   const message = field('fpMessageInput').value.trim();
   if (!message) return;
-  await request('POST', '/api/firm-portal/messages', { companyId, message });
+  const request_key = sendingKey.of(`${companyId} ${message}`);
+  await request('POST', '/api/firm-portal/messages', { companyId, message, request_key });
+  sendingKey.renew();
   field('fpMessageInput').value = '';
   const messagePreview = [...message].slice(0, previewLength).join('');
   request('POST', '/api/firm-portal/notify/message', { companyId, messagePreview }).catch((error) =>

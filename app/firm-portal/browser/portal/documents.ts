@@ -6,11 +6,13 @@ import { RequestError } from '../../../frame/browser/request-error.ts';
 import { tell } from '../../../portal/browser/questions.ts';
 import { largestFile, type PortalDocument } from '../../common/firm-portal.ts';
 import { sizeText, uploadOf } from '../files.ts';
+import { SendingKey } from '../sending.ts';
 import { emptyPlace, fill } from './parts.ts';
 import { byId, portal, session } from './session.ts';
 
 /** Phones send slowly, and give up by themselves when nothing moves. */
 const uploadMs = 10 * 60_000;
+const sendingKey = new SendingKey();
 
 export function renderDocumentsSection(place: HTMLElement): void {
   draw(
@@ -36,14 +38,20 @@ async function uploadClientDocument(event: Event): Promise<void> {
   if (file.size > largestFile) return tell('File too large. Max 10 MB.');
   try {
     await whileBusy((event.target as HTMLFormElement).querySelector('.btn-primary'), 'Uploading...', async () =>
-      portal('POST', 'client/documents', await uploadOf(file, description.value), uploadMs),
+      portal('POST', 'client/documents', await keyed(file, description.value), uploadMs),
     );
+    sendingKey.renew();
   } catch (error) {
     return tell((error instanceof RequestError && error.message) || 'Upload failed');
   }
   field.value = '';
   description.value = '';
   await loadPortalDocuments();
+}
+
+async function keyed(file: File, description: string) {
+  const upload = await uploadOf(file, description);
+  return { ...upload, request_key: sendingKey.of(JSON.stringify(upload)) };
 }
 
 export function loadPortalDocuments(): Promise<void> {

@@ -3,10 +3,12 @@ import { draw, html } from '../../../frame/browser/draw.ts';
 import { RequestError } from '../../../frame/browser/request-error.ts';
 import { tell } from '../../../portal/browser/questions.ts';
 import type { PortalMessage } from '../../common/firm-portal.ts';
+import { SendingKey } from '../sending.ts';
 import { threadOf } from '../thread.ts';
 import { emptyPlace, fill } from './parts.ts';
 import { byId, portal } from './session.ts';
 
+const sendingKey = new SendingKey();
 const noMessages = emptyPlace('No Messages', 'Start a conversation with your accountant.');
 
 export function renderMessagesSection(place: HTMLElement): void {
@@ -39,7 +41,8 @@ async function sendPortalMessage(event: Event): Promise<void> {
   const message = field.value.trim();
   if (!message) return;
   try {
-    await portal('POST', 'client/messages', { message });
+    await portal('POST', 'client/messages', { message, request_key: sendingKey.of(message) });
+    sendingKey.renew();
   } catch (error) {
     return tell((error instanceof RequestError && error.message) || 'Failed to send message');
   }

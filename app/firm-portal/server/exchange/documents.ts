@@ -1,14 +1,15 @@
 // Files that the firm and its client exchange. Either side sends and reads them, and only the firm deletes them.
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
-import { query, transaction } from '../../../frame/server/database.ts';
+import { query, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { answerFile } from '../../../frame/server/downloads.ts';
 import { badRequest, forbidden, notFound } from '../../../frame/server/refusal.ts';
+import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { type Call, readId, type SignedInCall } from '../../../frame/server/routes.ts';
 import { type FirmDocument, largestFile, type PortalDocument, type Side } from '../../common/firm-portal.ts';
 import { type FirmCall, firmAuthor, requireFirmRow } from '../firm-access.ts';
 import { logFirmPortalActivity } from '../people/activity.ts';
-import type { ClientCall } from '../people/sessions.ts';
+import { type ClientCall, formOf } from '../people/sessions.ts';
 import { auditPortal, findSettings } from '../settings.ts';
 
 const columns = 'id, file_name, file_type, file_size::float8 AS file_size, description, created_at';
@@ -35,12 +36,13 @@ function readUpload(body: unknown): Upload {
 }
 
 async function storeDocument(
+  client: Transaction,
   companyId: number,
   side: Side,
   uploaderId: number | null,
   { name, content, type, size, description }: Upload,
 ): Promise<PortalDocument> {
-  const { rows } = await query<PortalDocument>(
+  const { rows } = await client.query<PortalDocument>(
     `INSERT INTO firm_portal_documents
        (company_id, uploaded_by_type, uploaded_by_id, file_name, file_type, file_size, file_data, description)
      VALUES ($1, $2, $3, $4, $5, $6, $7, $8) RETURNING ${columns}`,
@@ -52,25 +54,24 @@ async function storeDocument(
 export async function uploadFromFirm({ companyId, localUserId, body }: FirmCall) {
   const upload = readUpload(body);
   if (!upload.name || !upload.content) throw badRequest('Company ID, file name, and file data are required');
-  return { success: true, document: await storeDocument(companyId, 'accountant', localUserId, upload) };
+  return saveOnce(companyId, body, async (client) => {
+    const document = await storeDocument(client, companyId, 'accountant', localUserId, upload);
+    return { success: true, document };
+  });
 }
 
-export async function uploadFromClient({ firmClient, body, ip }: ClientCall) {
-  const { companyId, userId, clientName } = firmClient;
+export async function uploadFromClient(call: ClientCall) {
+  const { companyId, userId, clientName } = call.firmClient;
   if ((await findSettings(companyId))?.show_documents === false) throw forbidden('Document sharing is not enabled');
-  const upload = readUpload(body);
+  const upload = readUpload(call.body);
   if (!upload.name || !upload.content) throw badRequest('File name and data are required');
   if (upload.content.length > largestFile) throw badRequest('File too large. Max 10 MB.');
-  const document = await storeDocument(companyId, 'client', userId, upload);
-  await logFirmPortalActivity({
-    companyId,
-    actorId: userId,
-    actorName: clientName,
-    action: 'document_upload',
-    details: document.file_name,
-    ip,
+  return saveOnce(companyId, formOf(call), async (client) => {
+    const document = await storeDocument(client, companyId, 'client', userId, upload);
+    const who = { companyId, actorId: userId, actorName: clientName, ip: call.ip };
+    client.afterCommit(() => logFirmPortalActivity({ ...who, action: 'document_upload', details: document.file_name }));
+    return { success: true, document };
   });
-  return { success: true, document };
 }
 
 export async function listForFirm({ companyId }: FirmCall) {

@@ -4,9 +4,10 @@ import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { query } from '../../../frame/server/database.ts';
 import { badRequest, forbidden } from '../../../frame/server/refusal.ts';
+import { saveOnce } from '../../../frame/server/request-keys.ts';
 import type { PortalMessage, Side } from '../../common/firm-portal.ts';
 import type { FirmCall } from '../firm-access.ts';
-import type { ClientCall } from '../people/sessions.ts';
+import { type ClientCall, formOf } from '../people/sessions.ts';
 import { findSettings } from '../settings.ts';
 
 /** Answers the thread as it was, so that its reader sees what is new. */
@@ -30,13 +31,23 @@ async function countUnread(companyId: number, writtenBy: Side) {
   return { success: true, unreadCount: rows[0]!.count };
 }
 
-async function storeMessage(companyId: number, side: Side, senderId: number | null, name: string, text: string) {
-  const { rows } = await query<PortalMessage>(
-    `INSERT INTO firm_portal_messages (company_id, sender_type, sender_id, sender_name, message)
-     VALUES ($1, $2, $3, $4, $5) RETURNING *`,
-    [companyId, side, senderId, name, text],
-  );
-  return { success: true, message: rows[0]! };
+interface NewMessage {
+  side: Side;
+  senderId: number | null;
+  name: string;
+  text: string;
+}
+
+/** `form` is what was sent, whose second arrival stores nothing. */
+function storeMessage(companyId: number, form: unknown, { side, senderId, name, text }: NewMessage) {
+  return saveOnce(companyId, form, async (client) => {
+    const { rows } = await client.query<PortalMessage>(
+      `INSERT INTO firm_portal_messages (company_id, sender_type, sender_id, sender_name, message)
+       VALUES ($1, $2, $3, $4, $5) RETURNING *`,
+      [companyId, side, senderId, name, text],
+    );
+    return { success: true, message: rows[0]! };
+  });
 }
 
 export const readThreadOfFirm = ({ companyId }: FirmCall) => readThread(companyId, 'client');
@@ -46,7 +57,8 @@ export const countUnreadOfFirm = ({ companyId }: FirmCall) => countUnread(compan
 export function sendFromFirm({ companyId, localUserId, user, body }: FirmCall) {
   const text = readText(fieldsOf(body).message);
   if (!text) throw badRequest('Company ID and message are required');
-  return storeMessage(companyId, 'accountant', localUserId, user.username || 'Accountant', text);
+  const name = user.username || 'Accountant';
+  return storeMessage(companyId, body, { side: 'accountant', senderId: localUserId, name, text });
 }
 
 export async function readThreadOfClient({ firmClient: { companyId } }: ClientCall) {
@@ -57,9 +69,10 @@ export async function readThreadOfClient({ firmClient: { companyId } }: ClientCa
 
 export const countUnreadOfClient = ({ firmClient }: ClientCall) => countUnread(firmClient.companyId, 'accountant');
 
-export function sendFromClient({ firmClient, body }: ClientCall) {
-  const text = readText(fieldsOf(body).message);
+export function sendFromClient(call: ClientCall) {
+  const text = readText(fieldsOf(call.body).message);
   if (!text) throw badRequest('Message is required');
-  const { companyId, userId, clientName, email } = firmClient;
-  return storeMessage(companyId, 'client', userId, clientName || email, text);
+  const { companyId, userId, clientName, email } = call.firmClient;
+  const name = clientName || email;
+  return storeMessage(companyId, formOf(call), { side: 'client', senderId: userId, name, text });
 }

@@ -2,7 +2,7 @@
 import { limitGuesses } from '../../../admin/server/attempts.ts';
 import { isPasswordOf } from '../../../admin/server/passwords.ts';
 import { readText } from '../../../frame/common/body-columns.ts';
-import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { fieldsOf, hasLength } from '../../../frame/common/field-rules.ts';
 import { prepared, query, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { type Call, readId } from '../../../frame/server/routes.ts';
@@ -39,6 +39,12 @@ export async function authenticateFirmPortal(call: Call): Promise<ClientCall> {
   const { rows } = await query<FirmClient>(findSession, [digestOf(String(token))]);
   if (!rows[0]) throw new Refusal(401, 'Invalid or expired session');
   return Object.assign(call, { firmClient: rows[0] });
+}
+
+/** What a client's form asks for. Its key can't meet one of the firm's own forms, or of another client. */
+export function formOf({ firmClient, body }: ClientCall): Record<string, unknown> {
+  const { request_key: key, ...asked } = fieldsOf(body);
+  return { ...asked, request_key: hasLength(key, 8, 80) ? `client ${firmClient.userId} ${key}` : undefined };
 }
 
 const tokenBytes = 48;
