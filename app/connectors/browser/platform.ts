@@ -1,6 +1,6 @@
 // The company's link to the Velmora Platform, its figures and accounts.
 import { askAndSend } from '../../frame/browser/asked-changes.ts';
-import { addStyles, draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
+import { addStyles, draw, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../frame/browser/form.ts';
 import { formatCurrency } from '../../frame/browser/format.ts';
 import { latest } from '../../frame/browser/latest.ts';
@@ -11,7 +11,7 @@ import { showNotice } from '../../frame/browser/notice.ts';
 import { accountPicker } from '../../frame/browser/picker.ts';
 import { once } from '../../frame/browser/records/table-rows.ts';
 import { request } from '../../frame/browser/request.ts';
-import { state } from '../../frame/browser/state.ts';
+import { isManager, state } from '../../frame/browser/state.ts';
 import type { PlatformConfig, PlatformStats } from '../common/platform.ts';
 import styles from './platform.css' with { type: 'text' };
 
@@ -57,13 +57,17 @@ export async function showPlatform(container: HTMLElement): Promise<void> {
 const panel = (): TemplateResult => html`
   <div id="platformDisconnected" class="stack platform-part hidden">
     <p class="text-muted">Sell through the Velmora Platform? Its sales, commissions and payouts reach your books by themselves.</p>
-    <div class="toolbar writes"><input class="form-input platform-key" type="password" id="platformApiKeyInput" autocomplete="off"
-        placeholder="API key of the platform" aria-label="API key of the platform">
-      <button type="button" class="btn" @click=${once(connectToPlatform)}>Connect</button></div></div>
+    ${
+      isManager()
+        ? html`<div class="toolbar"><input class="form-input platform-key" type="password" id="platformApiKeyInput" autocomplete="off"
+              placeholder="API key of the platform" aria-label="API key of the platform">
+            <button type="button" class="btn" @click=${once(connectToPlatform)}>Connect</button></div>`
+        : html`<p class="text-muted">An administrator or a manager connects it.</p>`
+    }</div>
   <div id="platformConnected" class="hidden"><div class="setting"><span><strong id="platformOrgName"></strong>
       <p>Last sync: <span id="platformLastSync">not yet</span></p></span>
     <span class="toolbar writes"><button type="button" class="btn" id="platformSyncBtn" @click=${syncWithPlatform}>Sync now</button>
-      <button type="button" class="btn btn-quiet" @click=${disconnectFromPlatform}>Disconnect</button></span></div>
+      ${isManager() ? html`<button type="button" class="btn btn-quiet" @click=${disconnectFromPlatform}>Disconnect</button>` : nothing}</span></div>
     <dl class="platform-figures">${figures.map(([id, title]) => html`<div><dt>${title}</dt><dd id=${id}>–</dd></div>`)}</dl></div>
   <div id="platformAccountMappings" class="platform-part hidden">
     <div class="form-grid">${roles.map(
