@@ -3,14 +3,13 @@ import { askAndSend } from '../../frame/browser/asked-changes.ts';
 import { draw, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../frame/browser/form.ts';
 import { icon } from '../../frame/browser/icons.ts';
-import { latest } from '../../frame/browser/latest.ts';
 import { formatMoment } from '../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
-import { RequestError, request } from '../../frame/browser/request.ts';
+import { request } from '../../frame/browser/request.ts';
 import { countOf } from '../../frame/common/words.ts';
 import type { ListedKey } from '../common/api-access.ts';
-import { integrationsEmptyState } from './empty-state.ts';
+import { integrationsEmptyState, readForManagers } from './empty-state.ts';
 import { creatingFooter, resultArea, showCreationForm, showSecret, tellLostSecret } from './shown-once.ts';
 
 const path = '/api/integrations/api-keys';
@@ -45,26 +44,14 @@ export async function showApiKeys(container: HTMLElement): Promise<void> {
 }
 
 export async function loadApiKeys(): Promise<void> {
-  if (!place?.isConnected) return;
-  try {
-    const answer = await latest(loadApiKeys, request<{ keys?: ListedKey[]; documentation_url?: string }>('GET', path));
-    if (!answer) return;
-    apiKeysCache = answer.keys ?? [];
-    documentation = answer.documentation_url ?? '';
-    renderApiKeys();
-  } catch (error) {
-    if (!(error instanceof RequestError)) throw error;
-    draw(
-      place,
-      error.status === 403
-        ? integrationsEmptyState(
-            'lock',
-            'Admins and managers only',
-            'API access is managed by an admin or manager on this company.',
-          )
-        : integrationsEmptyState('warning', 'Could not load API keys', 'Refresh the page to try again.'),
-    );
-  }
+  const answer = await readForManagers<{ keys?: ListedKey[]; documentation_url?: string }>(place, path, {
+    refused: 'API access is managed by an admin or manager on this company.',
+    failed: 'Could not load API keys',
+  });
+  if (!answer) return;
+  apiKeysCache = answer.keys ?? [];
+  documentation = answer.documentation_url ?? '';
+  renderApiKeys();
 }
 
 export function renderApiKeys(): void {

@@ -12,7 +12,7 @@ import { RequestError, request } from '../../frame/browser/request.ts';
 import { countOf } from '../../frame/common/words.ts';
 import type { ListedDelivery, ListedEndpoint } from '../common/api-access.ts';
 import { deliveryBadge } from './delivery-badge.ts';
-import { integrationsEmptyState } from './empty-state.ts';
+import { integrationsEmptyState, readForManagers } from './empty-state.ts';
 import { creatingFooter, resultArea, showCreationForm, showSecret, tellLostSecret } from './shown-once.ts';
 
 const path = '/api/integrations/webhooks';
@@ -40,25 +40,13 @@ export async function showWebhooks(container: HTMLElement): Promise<void> {
 }
 
 export async function loadWebhookEndpoints(): Promise<void> {
-  if (!place?.isConnected) return;
-  try {
-    const answer = await latest(loadWebhookEndpoints, request<{ endpoints?: ListedEndpoint[] }>('GET', path));
-    if (!answer) return;
-    webhookEndpointsCache = answer.endpoints ?? [];
-    renderWebhookEndpoints();
-  } catch (error) {
-    if (!(error instanceof RequestError)) throw error;
-    draw(
-      place,
-      error.status === 403
-        ? integrationsEmptyState(
-            'lock',
-            'Admins and managers only',
-            'Webhook endpoints are managed by an admin or manager on this company.',
-          )
-        : integrationsEmptyState('warning', 'Could not load webhooks', 'Refresh the page to try again.'),
-    );
-  }
+  const answer = await readForManagers<{ endpoints?: ListedEndpoint[] }>(place, path, {
+    refused: 'Webhook endpoints are managed by an admin or manager on this company.',
+    failed: 'Could not load webhooks',
+  });
+  if (!answer) return;
+  webhookEndpointsCache = answer.endpoints ?? [];
+  renderWebhookEndpoints();
 }
 
 export function renderWebhookEndpoints(): void {

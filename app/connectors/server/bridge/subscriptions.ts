@@ -4,6 +4,7 @@ import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { database, transaction } from '../../../frame/server/database.ts';
 import { encrypt } from '../../../frame/server/encryption.ts';
+import { Refusal } from '../../../frame/server/refusal.ts';
 import { relayFetch } from '../relay/relay-fetch.ts';
 
 const ENDPOINT_DESCRIPTION_PREFIX = 'Automation bridge';
@@ -115,7 +116,9 @@ export async function ensureBridgeEndpoints(): Promise<boolean> {
     await syncSubscriptions(patienceMs);
     return true;
   } catch (error) {
-    console.warn('[Bridge] on-demand subscription sync failed:', (error as Error).message);
+    // An installation that isn't registered at the relay has nobody to ask: that is no failure.
+    if (!(error instanceof Refusal))
+      console.warn('[Bridge] on-demand subscription sync failed:', (error as Error).message);
     return false;
   }
 }
