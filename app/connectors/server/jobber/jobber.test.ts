@@ -134,3 +134,32 @@ test('a client stays one customer, however often it changes, until that customer
   const [[id, name]] = await customers();
   assert.deepEqual([name, id === first[0]], ['Ann Lee-Brown', false]);
 });
+
+test('a client from before the connection is asked for once, when something of theirs is billed', async () => {
+  const books = await owner.createCompany();
+  const account = await connectJobber(books, relay);
+  await chooseJobberAccounts(books);
+  const [known, gone] = [account.addClient({ name: 'Ann Lee' }), account.addClient({ name: 'Bo Lee' })];
+  relay.events = [];
+  relay.records.delete(`jobber client ${gone.id}`);
+  for (const client of [known, known, gone]) account.bill('2026-12-28', client, [], 10_00);
+  relay.fate = (_path, body) => (body.object_type === 'client' ? 'down' : undefined);
+  await runSyncPass(jobber, 'auto');
+  relay.fate = () => undefined;
+  const customersOfEntries = async () =>
+    (
+      await query<{ name: string | null }>(
+        `SELECT customer_name AS name FROM transactions LEFT JOIN customers ON customers.id = entity_id
+         WHERE transactions.company_id = $1 ORDER BY transactions.id`,
+        [books.companyId],
+      )
+    ).rows.map((row) => row.name);
+  assert.deepEqual(await customersOfEntries(), [], 'they wait until the client can be asked for');
+  const before = relay.calls.length;
+  await runSyncPass(jobber, 'auto');
+  account.bill('2026-12-29', gone, [], 10_00);
+  await runSyncPass(jobber, 'auto');
+  assert.deepEqual(await customersOfEntries(), ['Ann Lee', 'Ann Lee', null, null]);
+  assert.equal(relay.calls.slice(before).filter(({ body }) => body.object_type === 'client').length, 2);
+  assert.deepEqual(await issuesOf(books), []);
+});

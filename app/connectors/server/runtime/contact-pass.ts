@@ -3,11 +3,11 @@ import type { Author } from '../../../frame/server/audit.ts';
 import { database, isConnectionError } from '../../../frame/server/database.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { applyProviderDisconnect } from '../connections/disconnecting.ts';
-import { type Resolution, resolveExternalClients } from '../contacts/contacts.ts';
+import { findLinkedCustomers, type Resolution, resolveExternalClients } from '../contacts/contacts.ts';
 import type { Contact } from '../contacts/decision.ts';
 import { logSync } from '../records/sync-log.ts';
 import { type ConnectionRow, type Connector, findHandler, type Refused, withoutIdentifier } from './connector.ts';
-import { type Ending, type EventRow, endEvents, MAX_ATTEMPTS, takePending } from './events.ts';
+import { addEvents, type Ending, type EventRow, endEvents, MAX_ATTEMPTS, takePending } from './events.ts';
 import { makeRelayHydrator } from './hydration.ts';
 import { takeConnectorTurn } from './payment-list.ts';
 import type { Summary } from './summary.ts';
@@ -86,8 +86,24 @@ export class ContactPass {
     await this.resolve(reported);
   }
 
+  /**
+   * Asks for the clients of records that are about to be posted, if nobody has reported them: those from before the connection.
+   * Each is asked for once. Answers like `run`.
+   */
+  async meet(externalIds: readonly string[], trigger: string): Promise<boolean> {
+    const type = Object.keys(this.connector.handlers).find((name) => this.connector.handlers[name]!.isContact);
+    if (!type || externalIds.length === 0) return true;
+    const known = await findLinkedCustomers(database, this.connection.id, externalIds);
+    const unknown = [...new Set(externalIds)].filter((id) => !known.has(id));
+    if (unknown.length === 0) return true;
+    const events = unknown.map((id) => ({ id: `${type} ${id}`, event_type: type, payload: { needed_record: id } }));
+    await addEvents(this.connection, events);
+    return this.run(trigger);
+  }
+
   private idOf(event: EventRow): string | null {
-    return this.connector.externalIdOf(event.payload ?? {}, findHandler(this.connector, event)!);
+    const payload = event.payload ?? {};
+    return payload.needed_record ?? this.connector.externalIdOf(payload, findHandler(this.connector, event)!);
   }
 
   /** A contact that can't be read doesn't touch the books, so it is asked for once. */
@@ -104,6 +120,8 @@ export class ContactPass {
       this.sum.details.push({ reason, retry_after: answer.retry_after ?? null });
       return null;
     }
+    // Nobody has reported this one, so nobody needs to hear that it is gone.
+    if (!answer.revoked && event.payload?.needed_record) return { event, status: 'processed', message, reason };
     if (!answer.revoked) return this.skip(event, { reason, message });
     const isEnded = (await applyProviderDisconnect(this.connection)) !== null;
     if (isEnded) {

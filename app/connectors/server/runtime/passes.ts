@@ -93,7 +93,7 @@ export async function processPendingEvents(connector: Connector, companyId: numb
       const contacts = new ContactPass(connector, connection, author, sum);
       if (!(await contacts.run(trigger))) return;
       if (!saved || !options) continue;
-      const pass = new Pass(connector, connection, author, saved, options);
+      const pass = new Pass(connector, connection, author, saved, options, contacts);
       addSummary(sum, await pass.run(trigger));
       if (pass.isStopped) return;
     }
@@ -170,6 +170,8 @@ class Pass {
   private readonly author: Author;
   private readonly saved: SavedMapping;
   private readonly options: BuildOptions;
+  private readonly contacts: ContactPass;
+  private trigger = '';
   private readonly sum = emptySummary();
   private readonly hydrate;
   private count = 0;
@@ -180,7 +182,9 @@ class Pass {
     author: Author,
     saved: SavedMapping,
     options: BuildOptions,
+    contacts: ContactPass,
   ) {
+    this.contacts = contacts;
     this.connector = connector;
     this.connection = connection;
     this.author = author;
@@ -191,6 +195,7 @@ class Pass {
 
   async run(trigger: string): Promise<Summary> {
     const started_at = new Date();
+    this.trigger = trigger;
     await this.connector
       .findMore?.(this.connection)
       .catch((error: Error) => console.warn(`[${this.connector.label}] more could not be asked for: ${error.message}`));
@@ -417,6 +422,12 @@ class Pass {
 
   private async post(batch: readonly Prepared[]): Promise<void> {
     if (batch.length === 0) return;
+    const clients = batch.flatMap(({ entries }) => entries.flatMap((entry) => entry.customer_external_id ?? []));
+    if (!(await this.contacts.meet(clients, this.trigger))) {
+      // They wait with their clients: what is posted without a customer stays so.
+      this.isStopped = true;
+      return;
+    }
     let recorded: Map<ConnectorEntry, Recorded>;
     try {
       const ignoresDeposits = batch.length === 1 && batch[0]!.event.reason === alreadyAccepted;
