@@ -3,7 +3,7 @@ import type { Area } from '../../frame/server/area.ts';
 import { whenPaidFor } from '../../receivables/server/gateways/bookings.ts';
 import { accountRoutes } from './accounts/account-routes.ts';
 import { appointmentRoutes } from './appointments/appointment-routes.ts';
-import { payAppointment } from './appointments/charges.ts';
+import { awaitedPaymentsJob, payAppointment } from './appointments/charges.ts';
 import { enrolmentJob } from './appointments/plans.ts';
 import { reminderJob } from './appointments/reminders.ts';
 import { appointmentSchema } from './appointments/schema.ts';
@@ -19,7 +19,7 @@ export const area: Area = {
   name: 'portal',
   schema: [...schema, registrationSchema, ...appointmentSchema],
   routes: [...paymentRoutes, ...accountRoutes, ...recordRoutes, ...registrationRoutes, ...appointmentRoutes],
-  jobs: [cloudJob, reminderJob, enrolmentJob],
+  jobs: [cloudJob, reminderJob, awaitedPaymentsJob, enrolmentJob],
   connect() {
     whenCompanySwitches(followCompany);
     whenPaidFor(payAppointment);

@@ -7,13 +7,16 @@ import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { toCents } from '../../../frame/common/money.ts';
 import type { Author } from '../../../frame/server/audit.ts';
 import { database, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
+import type { Job } from '../../../frame/server/jobs.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { readRequestKey } from '../../../frame/server/request-keys.ts';
 import type { Booked, Purpose } from '../../../receivables/server/gateways/bookings.ts';
 import { chargeCard } from '../../../receivables/server/gateways/card-charges.ts';
 import { readChargeKey } from '../../../receivables/server/gateways/charge-store.ts';
 import { subscriptionDepositAccountId } from '../../../receivables/server/gateways/gateway-settings.ts';
+import { settleChargesFor } from '../../../receivables/server/gateways/open-charges.ts';
 import { getCompanyStripeGateway } from '../../../receivables/server/gateways/stripe-client.ts';
+import { applyPayment } from './applied-payments.ts';
 import { type AppointmentRow, findAppointment, readAppointment, writeAppointment } from './appointments.ts';
 
 export async function refuseReadOnly(client: Runner, companyId: number): Promise<void> {
@@ -87,10 +90,26 @@ async function dropUnpaid({ id, version }: Begun): Promise<void> {
   await database.query(`DELETE FROM appointments WHERE id = $1 AND xmin::text = $2 AND ${isUnpaidSql}`, [id, version]);
 }
 
-/** For requests that ended without an answer, once the gateway has said that nothing was taken. */
-export async function dropAbandoned(): Promise<void> {
-  await database.query(`DELETE FROM appointments WHERE updated_at < now() - interval '10 minutes' AND ${isUnpaidSql}`);
+/** For requests that ended without an answer: the gateway says whether anything was taken. */
+export async function settleAwaited(olderThanMinutes = 10): Promise<void> {
+  const isLeft = 'awaits_payment AND updated_at < now() - make_interval(mins => $1)';
+  const { rows } = await database.query<{ id: number }>(`SELECT id FROM appointments WHERE ${isLeft}`, [
+    olderThanMinutes,
+  ]);
+  if (rows.length === 0) return;
+  const ids = rows.map((row) => row.id);
+  await settleChargesFor('appointmentId', ids);
+  await database.query(`DELETE FROM appointments WHERE id = ANY ($2) AND ${isLeft} AND ${isUnpaidSql}`, [
+    olderThanMinutes,
+    ids,
+  ]);
 }
+
+export const awaitedPaymentsJob: Job = {
+  name: 'Free the times of appointments that nobody has paid',
+  schedule: '*/5 * * * *',
+  run: () => settleAwaited(),
+};
 
 /** Charges the card that was kept for an appointment. One that is paid already answers what was taken. */
 export async function chargeAppointment(
@@ -104,6 +123,8 @@ export async function chargeAppointment(
   if (appointment.payment_status === 'paid') return { success: true, amount: await amountTaken(appointment) };
   if (appointment.awaits_payment)
     throw new Refusal(409, 'Stripe has not said yet whether the first payment of this appointment was taken');
+  if (['cancelled', 'no_show', 'invoiced'].includes(appointment.status))
+    throw badRequest(`This appointment is ${appointment.status.replace('_', '-')}: its card is not charged any more`);
   const card = readCard(fieldsOf(body).payment_method_id);
   await pay(author, appointment, card, `appointment ${id}`);
   return { success: true, amount: Number(appointment.price) };
@@ -163,17 +184,19 @@ async function pay(author: Author, appointment: AppointmentRow, card: string, re
 /** Called with each payment of a purpose, in the transaction that books it, and before in the one that tries it out. */
 export async function payAppointment(
   client: Transaction,
-  companyId: number,
+  author: Author,
   { appointmentId }: Purpose,
   { id: paymentId }: Booked,
   isTaken: boolean,
 ): Promise<void> {
   if (appointmentId === undefined) return;
-  const { rowCount } = await client.query(
+  const { rows } = await client.query<{ invoice_id: number | null }>(
     `UPDATE appointments SET payment_status = 'paid', payment_id = $3, awaits_payment = FALSE, updated_at = now(),
        status = CASE WHEN awaits_payment AND status = 'scheduled' THEN 'confirmed' ELSE status END
-     WHERE id = $1 AND company_id = $2 AND payment_status <> 'paid'`,
-    [appointmentId, companyId, paymentId],
+     WHERE id = $1 AND company_id = $2 AND payment_status <> 'paid' RETURNING invoice_id`,
+    [appointmentId, author.companyId, paymentId],
   );
-  if (rowCount === 0 && !isTaken) throw new Refusal(409, 'This appointment was paid or deleted meanwhile');
+  if (rows.length === 0 && !isTaken) throw new Refusal(409, 'This appointment was paid or deleted meanwhile');
+  // Somebody has billed it while the card was charged.
+  if (rows[0]?.invoice_id) await applyPayment(client, author, paymentId, rows[0].invoice_id);
 }

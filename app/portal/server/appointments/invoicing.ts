@@ -1,14 +1,12 @@
 // The end of an appointment: its invoice, which takes the money that was paid before.
 import { formatDateOnPaper } from '../../../frame/common/dates.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
-import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
-import { readLiveApplications } from '../../../receivables/server/payments/applications.ts';
-import { changeCustomerPayment } from '../../../receivables/server/payments/customer-payments.ts';
 import { insertInvoice } from '../../../sales/server/invoices/invoices.ts';
+import { applyPayment } from './applied-payments.ts';
 import { type AppointmentRow, holdAppointment } from './appointments.ts';
 import { refuseReadOnly } from './charges.ts';
 
@@ -76,22 +74,4 @@ async function readInvoice(client: Transaction, id: number): Promise<InvoicedApp
     [id],
   );
   return { invoice_id: id, invoice_number: rows[0]!.invoice_number, total_amount: Number(rows[0]!.total_amount) };
-}
-
-/** As far as the money still waits: somebody may have used it for another invoice, or paid it back. */
-async function applyPayment(client: Transaction, author: Author, paymentId: number, invoiceId: number): Promise<void> {
-  const { rows } = await client.query<{ unapplied_amount: string; total_amount: string }>(
-    `SELECT unapplied_amount, total_amount FROM customer_payments payment
-       JOIN invoices invoice ON invoice.id = $2 AND invoice.customer_id = payment.customer_id
-     WHERE payment.id = $1 AND voided_at IS NULL FOR UPDATE OF payment`,
-    [paymentId, invoiceId],
-  );
-  const cents = Math.min(toCents(rows[0]?.unapplied_amount) ?? 0, toCents(rows[0]?.total_amount) ?? 0);
-  if (cents <= 0) return;
-  const live = await readLiveApplications(client, { column: 'payment_id', id: paymentId });
-  const applications = [...live, { invoice_id: invoiceId, cents }].map((each) => ({
-    invoice_id: each.invoice_id,
-    amount_applied: centsToDecimal(each.cents),
-  }));
-  await changeCustomerPayment(client, author, paymentId, { applications });
 }

@@ -50,7 +50,7 @@ export type Purpose = Readonly<Record<string, number>>;
  */
 type PurposeListener = (
   client: Transaction,
-  companyId: number,
+  author: Author,
   purpose: Purpose,
   booked: Booked,
   isTaken: boolean,
@@ -244,7 +244,7 @@ async function record(
   const known = await findBooked(client, companyId, money.transactionId);
   const booked = known ?? (await recordNew(client, author, booking, money, isTaken));
   if (!known && booking.type === 'payment' && booking.purpose)
-    for (const listener of purposeListeners) await listener(client, companyId, booking.purpose, booked, isTaken);
+    for (const listener of purposeListeners) await listener(client, author, booking.purpose, booked, isTaken);
   await client.query('DELETE FROM gateway_payments_unbooked WHERE company_id = $1 AND gateway_transaction_id = $2', [
     companyId,
     money.transactionId,

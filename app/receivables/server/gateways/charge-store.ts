@@ -177,6 +177,16 @@ export async function readChargesBeside(charge: NewCharge): Promise<KeptCharge[]
   );
 }
 
+/** By the name under which `purpose` of their bookings has the records' ids. */
+export async function readChargesFor(purpose: string, ids: readonly number[]): Promise<KeptCharge[]> {
+  const { rows } = await database.query<KeptCharge>(
+    `SELECT * FROM gateway_charges
+     WHERE settled_at IS NULL AND (booking -> 'purpose' ->> $1)::integer = ANY ($2) ORDER BY id`,
+    [purpose, ids],
+  );
+  return rows;
+}
+
 /** No request waits for its gateway that long: this one has ended without an answer. */
 export const isLeft = ({ created_at }: KeptCharge): boolean => Date.now() - created_at.getTime() > patienceMs;
 

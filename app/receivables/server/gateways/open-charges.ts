@@ -3,12 +3,24 @@
 import { actAs } from '../../../frame/server/audit.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
 import { settleCardCharge } from './card-intents.ts';
-import { type KeptCharge, keepCharge, type NewCharge, readChargesBeside, readOpenCharges } from './charge-store.ts';
+import {
+  type KeptCharge,
+  keepCharge,
+  type NewCharge,
+  readChargesBeside,
+  readChargesFor,
+  readOpenCharges,
+} from './charge-store.ts';
 import { settlePaypalCharge } from './paypal-orders.ts';
 
 /** Asks the gateways about all whose requests are over. */
 export async function settleOpenCharges(): Promise<void> {
   for (const charge of await readOpenCharges()) await settle(charge, false);
+}
+
+/** For records that hold something while they wait for their money: charges that only wait for a card's owner are given up. */
+export async function settleChargesFor(purpose: string, ids: readonly number[]): Promise<void> {
+  for (const charge of await readChargesFor(purpose, ids)) await settle(charge, true);
 }
 
 /**
