@@ -12,6 +12,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   'automation-templates': () => import('./automation-templates.ts'),
   'automation-revenue': () => import('./automation-revenue.ts'),
   banking: () => import('./banking.ts'),
+  booking: () => import('./booking.ts'),
   cfo: () => import('./cfo.ts'),
   checks: () => import('./checks.ts'),
   close: () => import('./close.ts'),
