@@ -10,6 +10,7 @@ import { area as close } from './close/server/entry.ts';
 import { area as connectors } from './connectors/server/entry.ts';
 import { area as consolidation } from './consolidation/server/entry.ts';
 import { area as construction } from './construction/server/entry.ts';
+import { area as demo } from './demo/server/entry.ts';
 import { area as documents } from './documents/server/entry.ts';
 import { area as firmPortal } from './firm-portal/server/entry.ts';
 import type { Area } from './frame/server/area.ts';
@@ -82,4 +83,5 @@ export const areas: Area[] = [
   portal,
   firmPortal,
   close,
+  demo,
 ];

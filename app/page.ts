@@ -10,6 +10,7 @@ import { entry as close } from './close/browser/entry.ts';
 import { entry as connectors } from './connectors/browser/entry.ts';
 import { entry as consolidation } from './consolidation/browser/entry.ts';
 import { entry as construction } from './construction/browser/entry.ts';
+import { entry as demo } from './demo/browser/entry.ts';
 import { entry as documents } from './documents/browser/entry.ts';
 import { entry as firmPortal } from './firm-portal/browser/entry.ts';
 import { startPage } from './frame/browser/start.ts';
@@ -80,4 +81,5 @@ startPage([
   firmPortal,
   connectors,
   close,
+  demo,
 ]);

@@ -4,13 +4,18 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { watch } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { stop } from 'esbuild';
 import { buildPages, compressPages, keepBuilding } from './build.ts';
 import { type PostgresServer, startPostgres } from './postgres.ts';
 
 const root = join(import.meta.dirname, '..');
 const watching = process.argv.includes('--watch');
+/** `npm run demo`: companies to look around in, in a database of their own. */
+const isDemo = process.argv.includes('--demo');
+const demoSettings = { DEMO_MODE: 'true', DEMO_POOL_SIZE: '1' };
 const rebuildDelayMs = 100;
+const openers: Record<string, string[]> = { darwin: ['open'], win32: ['cmd', '/c', 'start', ''] };
 const neverInPages = /[\\/]server[\\/]|^logs\b|\.test\.ts$/;
 
 const postgres = await prepare().catch((error: Error) => {
@@ -20,7 +25,7 @@ const postgres = await prepare().catch((error: Error) => {
 const server = spawn(process.execPath, [...(watching ? ['--watch'] : []), 'app/main.ts'], {
   cwd: root,
   stdio: 'inherit',
-  env: { ...process.env, ...postgres?.environment },
+  env: { ...process.env, ...(isDemo && demoSettings), ...postgres?.environment },
   // Out of the terminal's reach, so that a Ctrl+C comes to it once, from here.
   detached: process.platform !== 'win32',
 });
@@ -28,6 +33,7 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal
 if (process.env.npm_lifecycle_event) endWithParent();
 // Pages are sent as they are until then, and nobody waits for it. On a full disk they stay so.
 if (!watching) void compressPages().catch(() => {});
+if (isDemo) void openDemo();
 const [exitCode] = await once(server, 'exit');
 if (postgres && !(await postgres.isInUse())) await postgres.stop();
 process.exit(exitCode ?? 0);
@@ -52,8 +58,27 @@ function describeProblem({ code, path, message }: NodeJS.ErrnoException): string
 
 /** With any `DB_*` setting that server is used, and none of our own. */
 async function startDatabase(): Promise<PostgresServer | null> {
+  if (isDemo) return startPostgres(join(root, 'data', 'demo'));
   if (Object.keys(process.env).some((name) => name.startsWith('DB_'))) return null;
   return startPostgres(join(root, 'data', 'postgres'));
+}
+
+/** As soon as the server answers. Without a browser the address is in the terminal. */
+async function openDemo(): Promise<void> {
+  const address = `http://localhost:${process.env.PORT || '3000'}`;
+  while (server.exitCode === null) {
+    const answer = await fetch(`${address}/api/demo-status`)
+      .then((response) => response.json())
+      .catch(() => null);
+    if (answer?.demoMode) break;
+    await delay(500);
+  }
+  if (server.exitCode !== null) return;
+  console.log(`The demo opens at ${address}/demo`);
+  const [program, ...options] = openers[process.platform] ?? ['xdg-open'];
+  spawn(program!, [...options, `${address}/demo`], { stdio: 'ignore', detached: true })
+    .on('error', () => {})
+    .unref();
 }
 
 /** Whoever ends npm ends only the shell between npm and us. */

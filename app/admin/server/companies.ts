@@ -6,6 +6,7 @@ import { query, type Runner, type Transaction, transaction } from '../../frame/s
 import { notFound, Refusal } from '../../frame/server/refusal.ts';
 import { keepRequestKey, type RequestKey, requestKeyLock } from '../../frame/server/request-keys.ts';
 import { requireOwn } from '../../frame/server/rows.ts';
+import { isDemoMode } from '../../frame/server/settings.ts';
 import type { CompanyDetails } from '../common/company-details.ts';
 import { refuseClientOnlyStaff } from './users.ts';
 
@@ -37,8 +38,8 @@ export async function createCompany(
 ): Promise<CompanyRow> {
   await refuseClientOnlyStaff(client, createdBy);
   const { rows } = await client.query<CompanyRow>(
-    'INSERT INTO companies (name, created_by, fiscal_year_end) VALUES ($1, $2, $3) RETURNING *',
-    [name, createdBy, fiscalYearEnd ?? null],
+    'INSERT INTO companies (name, created_by, fiscal_year_end, is_demo) VALUES ($1, $2, $3, $4) RETURNING *',
+    [name, createdBy, fiscalYearEnd ?? null, isDemoMode()],
   );
   const company = rows[0] as CompanyRow;
   await client.query(

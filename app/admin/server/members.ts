@@ -5,6 +5,7 @@ import { query, type Runner, type Transaction, transaction } from '../../frame/s
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
 import { hashPassword } from './passwords.ts';
+import { refuseIfShared } from './shared-account.ts';
 import { createUser, refuseClientOnlyStaff } from './users.ts';
 
 /** With those who have no role: they work in all of the books. */
@@ -104,6 +105,7 @@ export async function inviteUser(
 /** A user who is no member stays none. */
 export async function changeRole(companyId: number, userId: number, roleId: unknown, actor: Actor): Promise<void> {
   await transaction(async (client) => {
+    await refuseIfShared(client, userId);
     const role = await findRole(client, roleId);
     if (role.name !== 'admin') await requireOtherAdministrator(client, companyId, userId);
     const { rows } = await client.query<{ username: string }>(
@@ -135,6 +137,7 @@ async function requireOtherAdministrator(client: Transaction, companyId: number,
 
 export async function removeMember(companyId: number, userId: number, actor: Actor): Promise<void> {
   await transaction(async (client) => {
+    await refuseIfShared(client, userId);
     await requireOtherAdministrator(client, companyId, userId);
     const { rowCount } = await client.query('DELETE FROM company_users WHERE company_id = $1 AND user_id = $2', [
       companyId,

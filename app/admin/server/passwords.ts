@@ -5,6 +5,7 @@ import { query, type Transaction, transaction } from '../../frame/server/databas
 import { notifySessionTakeover } from '../../frame/server/events.ts';
 import { forbidden, notFound, Refusal } from '../../frame/server/refusal.ts';
 import { limitGuesses } from './attempts.ts';
+import { refuseIfShared } from './shared-account.ts';
 
 export const shortestPassword = 6;
 
@@ -87,6 +88,7 @@ export async function storePassword(
   passwordHash: string,
   { mustBeChanged, keptToken }: { mustBeChanged?: boolean; keptToken?: string } = {},
 ): Promise<boolean> {
+  await refuseIfShared(client, userId);
   await client.query(
     `UPDATE users SET password_hash = $2, password_reset_required = COALESCE($3, password_reset_required)
      WHERE id = $1`,

@@ -97,7 +97,7 @@ export async function openUserSession(
 
 export async function readSignedInUser(client: Runner, userId: number): Promise<SignedInUser> {
   const { rows } = await client.query<SignedInUser>(
-    `SELECT u.id, u.username, u.username AS "displayName", u.email, u.is_primary_admin AS "isPrimaryAdmin",
+    `SELECT u.id, u.username, CASE WHEN $2 AND u.is_demo THEN 'Demo User' ELSE u.username END AS "displayName", u.email, u.is_primary_admin AS "isPrimaryAdmin",
        NOT $2 AND NOT EXISTS (SELECT FROM users WHERE is_primary_admin) AND ${isFirstUser} AS "mayClaimPrimaryAdmin",
        u.password_reset_required AS "passwordResetRequired", last.id AS company_id, last.name AS "companyName"
      FROM users u

@@ -2,9 +2,11 @@
 
 import { endSessionsOfUser } from '../../frame/server/access/sessions.ts';
 import { refuseDuplicate } from '../../frame/server/conflicts.ts';
-import { query, type Runner, transaction } from '../../frame/server/database.ts';
+import { database, query, type Runner, transaction } from '../../frame/server/database.ts';
 import { badRequest, forbidden, notFound, Refusal } from '../../frame/server/refusal.ts';
+import { isDemoMode } from '../../frame/server/settings.ts';
 import { hashPassword } from './passwords.ts';
+import { refuseIfShared } from './shared-account.ts';
 
 export interface NewUser {
   id: number;
@@ -23,10 +25,10 @@ export async function createUser(
   passwordHash: string,
 ): Promise<NewUser> {
   const { rows } = await client.query<NewUser>(
-    `INSERT INTO users (username, email, password_hash) VALUES ($1, $2, $3)
+    `INSERT INTO users (username, email, password_hash, is_demo) VALUES ($1, $2, $3, $4)
      ON CONFLICT DO NOTHING
      RETURNING id, username, email, created_at`,
-    [username, email, passwordHash],
+    [username, email, passwordHash, isDemoMode()],
   );
   if (!rows[0]) throw nameIsTaken;
   return rows[0];
@@ -68,6 +70,7 @@ export async function listUsers(callerId: number, companyIds: number[] | null): 
 }
 
 export async function renameUser(userId: number, username: string, email: string): Promise<unknown> {
+  await refuseIfShared(database, userId);
   const { rows } = await refuseDuplicate(nameIsTaken, () =>
     query('UPDATE users SET username = $2, email = $3 WHERE id = $1 RETURNING id, username, email, is_active', [
       userId,
@@ -119,6 +122,7 @@ export interface ActivityChange {
  */
 export async function setUserActive({ userId, isActive, changedBy, byCompany }: ActivityChange): Promise<boolean> {
   return transaction(async (client) => {
+    await refuseIfShared(client, userId);
     const { rows } = await client.query<{ is_active: boolean; deactivated_by_company: boolean }>(
       'SELECT is_active, deactivated_by_company FROM users WHERE id = $1 FOR NO KEY UPDATE',
       [userId],

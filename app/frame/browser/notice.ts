@@ -9,7 +9,7 @@ import {
 } from './health/service-notices.ts';
 import { type IconName, icon } from './icons.ts';
 import { openDialogs } from './modal-stack.ts';
-import { helpDesk } from './places.ts';
+import { demoVisit, helpDesk } from './places.ts';
 import { isAborted, RequestError, UnansweredError } from './request.ts';
 
 export type NoticeKind = 'success' | 'info' | 'warning' | 'error';
@@ -85,6 +85,7 @@ export function showOffer(message: string, kind: NoticeKind, text: string, run: 
  */
 export function showFailure(error: unknown, prefix = '', noAnswer?: string): HTMLElement | null {
   if (isAborted(error) || (error instanceof RequestError && error.endedSession)) return null;
+  if (error instanceof RequestError && demoVisit.content?.explainRefusal(error.body)) return null;
   const isUnreachable = isServiceUnreachableError(error);
   if (isUnreachable) showServiceOfflineBanner();
   // What can be sent again still has to be: that notice stays.

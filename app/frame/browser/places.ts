@@ -31,6 +31,16 @@ export const helpDesk = placeFor<{
 /** The ways to the assistant: in the header, and in the head of each form, which covers that. */
 export const assistantTools = placeFor<{ inHeader: Content; inForm: Content }>();
 
+/** What visitors of the hosted demo need. Everywhere else it does nothing. */
+export const demoVisit = placeFor<{
+  /** Opens the company that the way into the demo has named; true when it did. */
+  openCompany(): Promise<boolean>;
+  /** Called with the form for signing in on screen. */
+  fillSignIn(): unknown;
+  /** True when the server has refused something for the demo's sake, and the visitor was told so. */
+  explainRefusal(answer: unknown): boolean;
+}>();
+
 /** Greets whoever begins with the program. True when it did: then nobody is asked anything else at this start. */
 export const greet = placeFor<() => Promise<boolean>>();
 

@@ -5,6 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { fieldsOf } from '../common/field-rules.ts';
 import { branding, supportServiceUrl } from './branding.ts';
 import { database } from './database.ts';
+import { refuseInDemo } from './demo.ts';
 import { decryptOrPlain } from './encryption.ts';
 import { forbidden, Refusal } from './refusal.ts';
 import type { SchemaSection } from './schema.ts';
@@ -55,6 +56,8 @@ export interface CloudCall extends Partial<Attempts> {
   requestKey?: string;
   /** Ends the call. */
   signal?: AbortSignal;
+  /** Visitors of the hosted demo may cause it, too. */
+  inDemo?: boolean;
 }
 
 /**
@@ -63,7 +66,8 @@ export interface CloudCall extends Partial<Attempts> {
  * in a header by itself.
  */
 export async function callCloud(path: string, call: CloudCall = {}): Promise<CloudAnswer> {
-  const { method = 'GET', body, headers = {}, baseUrl, requestKey = randomUUID(), signal, ...attempts } = call;
+  const { method = 'GET', body, headers = {}, baseUrl, requestKey = randomUUID(), signal, inDemo, ...attempts } = call;
+  if (!inDemo) refuseInDemo('What needs a service outside');
   const address = (baseUrl || supportServiceUrl())?.replace(/\/+$/, '');
   if (!address) throw new CloudFailure('No cloud service is set up (ADMIN_PANEL_URL)', 'connection_refused');
   const sent = new Headers({
@@ -126,6 +130,7 @@ export function refusalOfCloud(status: number, sentence: string, flags?: Record<
 
 /** For the page, where no answer came. */
 export function unreachable(failure: Error): Refusal {
+  if (failure instanceof Refusal) return failure;
   const isSlow = failure instanceof CloudFailure && failure.errorType === 'timeout';
   const errorType = isSlow ? 'timeout' : 'service_unavailable';
   const sentence = 'The service could not be reached. Check the internet connection and try again.';

@@ -4,9 +4,11 @@ import { fieldsOf } from '../common/field-rules.ts';
 import { branding, supportServiceUrl } from './branding.ts';
 import { callCloud } from './cloud.ts';
 import { query } from './database.ts';
+import { demoRefusal } from './demo.ts';
 import { decryptOrPlain } from './encryption.ts';
 import { isConfigured, sendEmail } from './mail.ts';
 import { badRequest, type Refusal } from './refusal.ts';
+import { isDemoMode } from './settings.ts';
 
 export interface CompanyMail {
   to: string;
@@ -23,7 +25,8 @@ export interface CompanyMail {
  * `cause` tells programs: 'noMethod' where no server takes it, and the user's own mail program can.
  */
 export type CompanyMailResult =
-  { sent: true; refused?: string[] } | { sent: false; reason: string; cause: 'noMethod' | 'appPassword' | 'failed' };
+  | { sent: true; refused?: string[] }
+  | { sent: false; reason: string; cause: 'noMethod' | 'appPassword' | 'failed' | 'demo' };
 
 interface MailSettings {
   name: string;
@@ -52,6 +55,7 @@ export async function sendCompanyMail(
   mail: CompanyMail,
   senderName?: string,
 ): Promise<CompanyMailResult> {
+  if (isDemoMode()) return { sent: false, reason: demoRefusal('E-mail').message, cause: 'demo' };
   try {
     const settings = await readMailSettings(companyId);
     if (!settings) return { sent: false, reason: 'Company not found', cause: 'failed' };
@@ -141,6 +145,7 @@ export function mailRefusal(
   { reason, cause }: Extract<CompanyMailResult, { sent: false }>,
   flags: Record<string, unknown> = {},
 ): Refusal {
+  if (cause === 'demo') return demoRefusal('E-mail');
   if (cause !== 'appPassword') return badRequest(`${sentence}: ${reason}`, flags);
   const errorType = 'GMAIL_APP_PASSWORD_REQUIRED';
   return badRequest(`${sentence}: your mail account needs an app password.`, {

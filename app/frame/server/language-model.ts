@@ -2,8 +2,10 @@
 // everything else works. The key lies encrypted, and reaches neither log nor page.
 import type Anthropic from '@anthropic-ai/sdk';
 import { fieldsOf } from '../common/field-rules.ts';
+import { currentActor } from './audit.ts';
 import { callCloud, isKnownToCloud, unreachable } from './cloud.ts';
 import { database } from './database.ts';
+import { askedInDemo } from './demo.ts';
 import { decryptOrPlain, encrypt } from './encryption.ts';
 import { badRequest, forbidden, Refusal } from './refusal.ts';
 import type { Route } from './routes.ts';
@@ -75,7 +77,8 @@ export interface ModelAnswer {
  */
 export async function askLanguageModel(question: ModelQuestion): Promise<ModelAnswer> {
   const config = question.config ?? (await getAgentConfig());
-  return usesOwnKey(config) ? askWithOwnKey(config, question) : askIncludedModel(question);
+  const ask = () => (usesOwnKey(config) ? askWithOwnKey(config, question) : askIncludedModel(question));
+  return question.isNewTurn === false ? ask() : askedInDemo(currentActor()?.ip ?? '', ask);
 }
 
 export const usesOwnKey = ({ byo_enabled, api_key }: AgentConfig): boolean => byo_enabled && Boolean(api_key);
@@ -132,7 +135,7 @@ async function askIncludedModel(question: ModelQuestion): Promise<ModelAnswer> {
     );
   const body = { messages, system, tools, max_tokens: maxTokens, is_new_turn: isNewTurn };
   // It counts each call, so nobody repeats one by himself.
-  const call = { method: 'POST', body, retries: 0, timeoutMs: 120_000, signal } as const;
+  const call = { method: 'POST', body, retries: 0, timeoutMs: 120_000, signal, inDemo: true } as const;
   const answer = await callCloud('/api/ai/agent-relay', call).catch((failure) => {
     throw unreachable(failure);
   });

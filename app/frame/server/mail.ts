@@ -1,6 +1,8 @@
 // Mail of the installation itself, such as reset codes, through the message API of a delivery service. What a company
 // sends to its customers goes through the company's own settings instead (company-mail.ts).
 import { fieldsOf } from '../common/field-rules.ts';
+import { demoRefusal } from './demo.ts';
+import { isDemoMode } from './settings.ts';
 
 export type MailResult =
   { success: true; messageId: string } | { success: true; simulated: true } | { success: false; error: string };
@@ -43,6 +45,7 @@ export function configureMail(): boolean {
  * that opens an account.
  */
 export async function sendEmail(to: string, subject: string, html: string, text: string): Promise<MailResult> {
+  if (isDemoMode()) return { success: false, error: demoRefusal('E-mail').message };
   if (!service) {
     console.log(`E-mail not sent, no delivery service is configured: "${subject}" to ${to}`);
     return { success: true, simulated: true };

@@ -33,6 +33,8 @@ export interface ImportOptions {
   /** The file takes the place of the company's books; otherwise its rows come to what is there. */
   overwriteExisting: boolean;
   newCompanyName?: string | null;
+  /** The original does nothing by itself, so that the copy need not rest. */
+  goesOn?: boolean;
 }
 
 export interface ImportResult {
@@ -118,7 +120,7 @@ async function* watchProgress(
 export async function importCompanyCore(
   client: Transaction,
   parts: AsyncIterable<BooksPart>,
-  { targetCompanyId: companyId, actor, overwriteExisting, newCompanyName }: ImportOptions,
+  { targetCompanyId: companyId, actor, overwriteExisting, newCompanyName, goesOn = false }: ImportOptions,
 ): Promise<ImportResult> {
   const catalog = await readCatalog(client);
   const incoming = await takeIn(client, catalog, parts, [
@@ -135,7 +137,7 @@ export async function importCompanyCore(
   const emptied_fields = await emptySecrets(client, incoming);
   await encryptPlainValues(client, incoming);
   const keptEvents = isOwnFile ? await leaveLogOut(client, incoming) : 0;
-  const paused = isOwnFile ? [] : await calmCopy(client, incoming);
+  const paused = isOwnFile ? [] : await calmCopy(client, incoming, goesOn);
   await refuseUnbalanced(client, incoming);
   let records_known = 0;
   if (overwriteExisting) {
@@ -261,10 +263,13 @@ async function encryptPlainValues(client: Runner, { tables }: Incoming): Promise
 }
 
 /** The original goes on billing and reminding the same customers. Answers the tables in which that has switched something off. */
-async function calmCopy(client: Runner, { tables }: Incoming): Promise<string[]> {
+async function calmCopy(client: Runner, { tables }: Incoming, goesOn: boolean): Promise<string[]> {
   const paused: string[] = [];
   for (const { name, facts } of tables.values()) {
-    const changes = Object.entries(facts.inCopies ?? {});
+    // What is emptied or made anew may exist only once, whatever the copy does.
+    const changes = Object.entries(facts.inCopies ?? {}).filter(
+      ([, sql]) => !goesOn || sql === 'NULL' || sql.includes('gen_random_uuid'),
+    );
     if (changes.length === 0) continue;
     // What is only emptied, such as the address of a page for customers, is made anew when somebody needs it.
     const switched = changes

@@ -43,6 +43,8 @@ export async function relayFetch(path: string, call: RelayCall = {}): Promise<Re
     headers: { 'X-Corvanta-Install-Id': await getInstallId(), ...headers },
     timeoutMs,
     retries: 0,
+    // Whoever reviews the apps of shops connects one to the demo, if it is known there.
+    inDemo: Boolean(process.env.DEMO_RELAY_INSTALL_ID),
   });
   const text = content.toString();
   return { ok, status, json: readJson(text), text };

@@ -6,6 +6,7 @@ import http, { type IncomingMessage } from 'node:http';
 import https from 'node:https';
 import type { LookupFunction } from 'node:net';
 import { isOwnNetwork } from '../../../frame/server/addresses.ts';
+import { refuseInDemo } from '../../../frame/server/demo.ts';
 
 export interface OutsideAnswer {
   status: number;
@@ -22,6 +23,7 @@ export function postOutside(
   headers: Record<string, string>,
   timeoutMs: number,
 ): Promise<OutsideAnswer> {
+  refuseInDemo('A webhook');
   const url = new URL(address);
   // A number needs no look-up, so it is checked here.
   refuseOwnNetwork(url.hostname.replace(/^\[|\]$/g, ''));

@@ -5,6 +5,7 @@ import { draw, html } from '../draw.ts';
 import { isServiceUnreachableError, onServiceBack, showServiceOfflineBanner } from '../health/service-notices.ts';
 import { dropModal, mountModal, openModal } from '../modal.ts';
 import { showNotice } from '../notice.ts';
+import { demoVisit } from '../places.ts';
 import { isAborted, RequestError, request } from '../request.ts';
 import { startSessionKeeping } from '../requests/session.ts';
 import { type Company, setCompany, state } from '../state.ts';
@@ -55,6 +56,7 @@ export async function enterMainApp(): Promise<void> {
 
 /** At the page's start, for a session that was kept: the company of the last time opens without a question. */
 export async function resumeMainApp(): Promise<void> {
+  if (await demoVisit.content?.openCompany()) return;
   showMainApp();
   startSessionKeeping();
   // The view needs the company's id only, which is known; its record may arrive meanwhile.

@@ -6,6 +6,7 @@ import { setSentryUserContext } from '../health/crash-reports.ts';
 import { isServiceUnreachableError, localServerUnreachable } from '../health/service-notices.ts';
 import { dropModals } from '../modal.ts';
 import { openDialogs } from '../modal-stack.ts';
+import { demoVisit } from '../places.ts';
 import { postOpenly, withBusyButton } from '../requests/open-request.ts';
 import { storeSession } from '../requests/session.ts';
 import { markUsable, showMessage, showScreen } from '../screens.ts';
@@ -22,6 +23,7 @@ export function showLogin(): void {
   showScreen('loginScreen');
   const username = field('loginUsername');
   (username.value === '' ? username : field('loginPassword')).focus();
+  void demoVisit.content?.fillSignIn();
   markUsable();
 }
 
@@ -50,7 +52,7 @@ function drawLogin(): void {
     card(html`
       <div class="login-brand">
         <span class="login-logo"><img src=${branding().visuals.logo} alt=${branding().app.name} width="44" height="44"></span>
-        <h1 id="loginTitle">${branding().app.name}</h1>
+        <h1 id="loginTitle" class="login-title">${branding().app.name}</h1>
         <p id="loginSubtitle" class="text-muted">${branding().app.tagline}</p>
       </div>
       <form id="loginForm" class="stack" @submit=${signIn}>

@@ -1,6 +1,7 @@
 // Sign-in sessions: one live row a user. A token without a live row opens nothing, whatever its signature says.
 import { createHash } from 'node:crypto';
 import type { Runner } from '../database.ts';
+import { isSharedAccount } from '../demo.ts';
 import { signToken } from './token-secret.ts';
 
 const sessionSeconds = 30 * 24 * 60 * 60;
@@ -17,12 +18,13 @@ export async function openSession(
   client: Runner,
   user: { id: number; username: string },
 ): Promise<{ token: string; tookOver: boolean }> {
-  const ended = await endSessionsOfUser(client, user.id);
+  const isShared = isSharedAccount(user.username);
+  const ended = isShared ? 0 : await endSessionsOfUser(client, user.id);
   const token = await signToken({ userId: user.id, username: user.username }, sessionSeconds);
   await client.query(
-    `INSERT INTO active_sessions (user_id, session_token, expires_at)
-     VALUES ($1, $2, now() + make_interval(secs => $3))`,
-    [user.id, sessionDigest(token), sessionSeconds],
+    `INSERT INTO active_sessions (user_id, session_token, expires_at, is_shared)
+     VALUES ($1, $2, now() + make_interval(secs => $3), $4)`,
+    [user.id, sessionDigest(token), sessionSeconds, isShared],
   );
   return { token, tookOver: ended > 0 };
 }

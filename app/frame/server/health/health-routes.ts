@@ -1,7 +1,7 @@
 // Probes that answer at once and without sign-in; the desktop shell waits for the first one before it opens its window.
 import { appVersion } from '../branding.ts';
+import { describeDemo } from '../demo.ts';
 import type { Route } from '../routes.ts';
-import { isDemoMode } from '../settings.ts';
 
 export const healthRoutes: Route[] = [
   {
@@ -16,5 +16,5 @@ export const healthRoutes: Route[] = [
       database: { users: 'connected', companies: 'multi-tenant' },
     }),
   },
-  { method: 'GET', path: '/api/demo-status', access: 'public', handle: () => ({ demoMode: isDemoMode() }) },
+  { method: 'GET', path: '/api/demo-status', access: 'public', handle: describeDemo },
 ];

@@ -18,6 +18,7 @@ import { captureConsole } from '../health/console-capture.ts';
 import { startMemoryMonitor } from '../health/memory-monitor.ts';
 import { startJobs } from '../jobs.ts';
 import { configureMail } from '../mail.ts';
+import { answerOwnRequests } from '../own-routes.ts';
 import { duringOpening, joinPauses } from '../pause.ts';
 import { removeAbandonedFolders } from '../private-folders.ts';
 import { badRequest } from '../refusal.ts';
@@ -65,12 +66,39 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   }
 }
 
+/** The routes without anybody outside who reaches them, for tools that work while no server runs. Answers how that ends. */
+export async function openRoutes(areas: readonly Area[]): Promise<() => Promise<void>> {
+  const release = new AsyncDisposableStack();
+  try {
+    await prepare({ areas }, release);
+    return () => release.disposeAsync();
+  } catch (error) {
+    await release.disposeAsync();
+    throw error;
+  }
+}
+
 /** Answers the port. What it opens is closed in reverse order: the database last. */
-async function start(
-  { areas, port, host = '::', securePort, pages, patienceMs = 60_000 }: ServerOptions,
-  release: AsyncDisposableStack,
-): Promise<number> {
+async function start(options: ServerOptions, release: AsyncDisposableStack): Promise<number> {
+  const { areas, port, host = '::', securePort } = options;
   release.defer(captureConsole());
+  const app = await prepare(options, release);
+  release.defer(attachEvents(app.server));
+  await app.listen({ port, host });
+  const { port: openPort } = app.server.address() as AddressInfo;
+  setPlainPort(openPort);
+  if (securePort !== undefined) release.defer(await listenSecurely(app.server, securePort, host));
+  for (const { accompany } of areas) if (accompany) release.defer(accompany(openPort));
+  release.defer(startMemoryMonitor());
+  release.defer(startJobs(areas.flatMap((area) => area.jobs ?? [])));
+  return openPort;
+}
+
+/** Brings the database up to date and puts the routes of all areas on it. */
+async function prepare(
+  { areas, pages, patienceMs = 60_000 }: Pick<ServerOptions, 'areas' | 'pages' | 'patienceMs'>,
+  release: AsyncDisposableStack,
+): Promise<FastifyInstance> {
   await removeAbandonedFolders();
   release.defer(closeDatabase);
   registerSchema(areas.flatMap((area) => area.schema ?? []));
@@ -84,15 +112,8 @@ async function start(
   for (const { webhooks } of areas) if (webhooks) release.defer(listenToWebhooks(webhooks));
   const app = await createApp(areas, patienceMs, pages);
   release.defer(() => app.close());
-  release.defer(attachEvents(app.server));
-  await app.listen({ port, host });
-  const { port: openPort } = app.server.address() as AddressInfo;
-  setPlainPort(openPort);
-  if (securePort !== undefined) release.defer(await listenSecurely(app.server, securePort, host));
-  for (const { accompany } of areas) if (accompany) release.defer(accompany(openPort));
-  release.defer(startMemoryMonitor());
-  release.defer(startJobs(areas.flatMap((area) => area.jobs ?? [])));
-  return openPort;
+  release.defer(answerOwnRequests(app));
+  return app;
 }
 
 /** The data may come from an older version, and from another installation with its own key. */

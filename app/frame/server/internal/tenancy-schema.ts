@@ -130,7 +130,11 @@ export const tenancySchema: SchemaSection[] = [
         last_activity_at TIMESTAMPTZ NOT NULL DEFAULT now(),
         created_at TIMESTAMPTZ NOT NULL DEFAULT now()
       );
-      CREATE UNIQUE INDEX IF NOT EXISTS active_sessions_one_live ON active_sessions (user_id) WHERE is_active;
+      -- Many visitors of the hosted demo use one account at the same time.
+      ALTER TABLE active_sessions ADD COLUMN IF NOT EXISTS is_shared BOOLEAN NOT NULL DEFAULT false;
+      DROP INDEX IF EXISTS active_sessions_one_live;
+      CREATE UNIQUE INDEX IF NOT EXISTS active_sessions_one_own ON active_sessions (user_id)
+        WHERE is_active AND NOT is_shared;
       CREATE INDEX IF NOT EXISTS active_sessions_user ON active_sessions (user_id, company_id);
       CREATE INDEX IF NOT EXISTS active_sessions_company ON active_sessions (company_id) WHERE company_id IS NOT NULL;`,
     tables: {

@@ -6,6 +6,7 @@ import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/mone
 import { branding, supportServiceUrl } from '../../../frame/server/branding.ts';
 import { callCloud } from '../../../frame/server/cloud.ts';
 import { database } from '../../../frame/server/database.ts';
+import { isDemoMode } from '../../../frame/server/settings.ts';
 import type { PaymentRequest } from '../../common/requests.ts';
 import { takeNextApprovers } from './approvals.ts';
 import { loadTamrixSettings } from './settings.ts';
@@ -17,6 +18,7 @@ export async function sendTamrixEmail(
   htmlBody: string,
   requestKey?: string,
 ): Promise<boolean> {
+  if (isDemoMode()) return false;
   const body = {
     to: toEmail,
     from_name: 'Velmora Tamrix',

@@ -1,8 +1,10 @@
 // Gusto's API. Tokens lie encrypted in the connection's row, which is locked while they are exchanged for new ones: whoever
 // sent the old refresh token a second time would lose the connection.
+
 import { randomBytes } from 'node:crypto';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { transaction } from '../../../frame/server/database.ts';
+import { refuseInDemo } from '../../../frame/server/demo.ts';
 import { decrypt, encrypt } from '../../../frame/server/encryption.ts';
 import {
   IPayrollProvider,
@@ -155,6 +157,7 @@ function apiHost(): string {
 }
 
 async function reach(url: string, request: RequestInit): Promise<Response> {
+  refuseInDemo('A payroll service');
   try {
     return await fetch(url, { ...request, redirect: 'error', signal: AbortSignal.timeout(timeoutMs) });
   } catch {

@@ -1,7 +1,9 @@
 // The one way to PayPal: orders that customers approve, their captures, and refunds of these.
+
 import { hash } from 'node:crypto';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
+import { refuseInDemo } from '../../../frame/server/demo.ts';
 import { decryptOrPlain } from '../../../frame/server/encryption.ts';
 import { paymentServices } from '../../../frame/server/payment-services.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
@@ -246,6 +248,7 @@ async function call(
 }
 
 async function send(address: string, request: RequestInit): Promise<{ status: number; answer: unknown }> {
+  refuseInDemo('A payment service');
   try {
     const response = await fetch(address, { ...request, signal: AbortSignal.timeout(gatewayTimeoutMs()) });
     return { status: response.status, answer: await response.json().catch(() => null) };

@@ -1,7 +1,9 @@
 // The one way to Stripe: a client for each company's key, and what is read of charges.
+
 import type Stripe from 'stripe';
 import { centsToNumber, shareCents } from '../../../frame/common/money.ts';
 import { database } from '../../../frame/server/database.ts';
+import { refuseInDemo } from '../../../frame/server/demo.ts';
 import { decryptOrPlain } from '../../../frame/server/encryption.ts';
 import { countPaymentClientsWith } from '../../../frame/server/health/memory-monitor.ts';
 import { paymentServices } from '../../../frame/server/payment-services.ts';
@@ -29,6 +31,7 @@ export async function getStripeInstance(storedKey: string): Promise<Stripe> {
 }
 
 export async function createStripeClient(secretKey: string): Promise<Stripe> {
+  refuseInDemo('A payment service');
   // Loaded by the first who takes cards: it would be a good part of what the server loads at its start.
   const { default: Stripe } = await import('stripe');
   const { protocol, hostname: host, port } = new URL(paymentServices.stripe.apiUrl());

@@ -1,7 +1,9 @@
 // Links a user of this installation to their Discord account. Discord asks them in the browser and sends them back here with
 // a code, for which it tells who they are.
+
 import { signToken, type TokenClaims, verifyToken } from '../../../frame/server/access/token-secret.ts';
 import { query } from '../../../frame/server/database.ts';
+import { refuseInDemo } from '../../../frame/server/demo.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
 
 /** Why a link was not made, as the page knows it. */
@@ -110,6 +112,7 @@ async function ask(
   authorization?: string,
   body?: URLSearchParams | string,
 ): Promise<any> {
+  refuseInDemo('The community');
   const answer = await fetch(apiAddress() + path, {
     method,
     headers: {

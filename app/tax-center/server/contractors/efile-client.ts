@@ -1,8 +1,10 @@
 // The one way to TaxBandits, the service that files 1099 forms with the IRS, with the company's own account there. Each call
 // gets a token of its own.
+
 import { createHmac } from 'node:crypto';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { database } from '../../../frame/server/database.ts';
+import { refuseInDemo } from '../../../frame/server/demo.ts';
 import { decryptOrPlain } from '../../../frame/server/encryption.ts';
 import { maskOf } from '../../../frame/server/identity-numbers.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
@@ -91,6 +93,7 @@ export async function callTaxBandits(
 }
 
 async function ask(url: string, request: RequestInit): Promise<Reply> {
+  refuseInDemo('Filing forms online');
   const timeoutMs = numberSetting('TAXBANDITS_TIMEOUT_MS', 60_000);
   try {
     const response = await fetch(url, { ...request, signal: AbortSignal.timeout(timeoutMs) });

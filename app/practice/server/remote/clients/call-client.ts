@@ -1,6 +1,8 @@
 // The way from an accountant's installation to a client's: over the private network, or through the connection relay. The
 // client's server applies its own checks to whatever arrives; nothing here adds authority.
+
 import { branding } from '../../../../frame/server/branding.ts';
+import { refuseInDemo } from '../../../../frame/server/demo.ts';
 import { Refusal } from '../../../../frame/server/refusal.ts';
 import { credentialHeader } from '../../remote-callers.ts';
 import { type CarriedAnswer, largestMessage, readJson, unpackAnswer } from '../relay/envelope.ts';
@@ -47,6 +49,7 @@ async function callDirectly(
   credential: string,
   { endpoint, method, body, companyId, timeoutMs = relayTimeoutMs }: ClientRequest,
 ): Promise<CarriedAnswer> {
+  refuseInDemo('Books on another computer');
   const headers: Record<string, string> = {
     'Content-Type': 'application/json',
     'X-Remote-Access': 'true',
@@ -108,6 +111,7 @@ async function callOverRelay(connectionId: string, credential: string, request: 
 }
 
 async function askRelay(body: string, credential: string): Promise<{ status: number; content: Buffer }> {
+  refuseInDemo('Books on another computer');
   try {
     const answer = await fetch(`${relayUrlOf() ?? 'http://relay.invalid'}/relay/request`, {
       method: 'POST',

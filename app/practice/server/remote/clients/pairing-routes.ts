@@ -1,9 +1,11 @@
 // How an invitation's code brings an accountant's installation and a client's together.
+
 import { limitGuesses, networkOf } from '../../../../admin/server/attempts.ts';
 import { fieldsOf, textOrNull } from '../../../../frame/common/field-rules.ts';
 import { requireLocalPerson } from '../../../../frame/server/access/guards.ts';
 import { branding } from '../../../../frame/server/branding.ts';
 import { database, query, transaction } from '../../../../frame/server/database.ts';
+import { refuseInDemo } from '../../../../frame/server/demo.ts';
 import { badRequest, notFound, Refusal } from '../../../../frame/server/refusal.ts';
 import { type Call, type CompanyCall, type Route, readId } from '../../../../frame/server/routes.ts';
 import { credentialHeader } from '../../remote-callers.ts';
@@ -179,6 +181,7 @@ async function emailOf(userId: number): Promise<string> {
 }
 
 async function testConnection(value: unknown): Promise<object> {
+  refuseInDemo('Books on another computer');
   const address = textOrNull(value);
   if (!address) throw badRequest('Client Tailscale IP is required');
   if (!isTailscaleAddress(address)) throw badRequest(badAddress);

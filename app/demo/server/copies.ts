@@ -1,0 +1,69 @@
+// What visitors get: copies of the companies whose stories were told today, with new ids for everything.
+import { openCompany } from '../../admin/server/companies.ts';
+import { readBooks } from '../../backup/server/books-file/read-books.ts';
+import { companyAsJson, describeCompany } from '../../backup/server/company/company-export.ts';
+import { importCompanyCore } from '../../backup/server/company/company-import.ts';
+import type { Actor } from '../../frame/server/audit.ts';
+import type { Transaction } from '../../frame/server/database.ts';
+
+interface ToldCompany {
+  id: number;
+  name: string;
+  created_by: number;
+}
+
+/** The companies of a story, of which a later telling removes none before this transaction has ended. */
+export async function holdStory(client: Transaction, story: string): Promise<ToldCompany[]> {
+  const { rows } = await client.query<ToldCompany>(
+    `SELECT company.id, company.name, company.created_by
+     FROM demo_stories JOIN companies company ON company.id = company_id
+     WHERE story = $1 ORDER BY place FOR KEY SHARE OF company`,
+    [story],
+  );
+  return rows;
+}
+
+/** A new company of the actor with the same books. */
+export async function copyCompany(
+  client: Transaction,
+  told: ToldCompany,
+  actor: Actor,
+  goesOn = true,
+): Promise<number> {
+  const { id } = await openCompany(client, { name: told.name }, false, actor);
+  await client.query('UPDATE companies SET is_demo = true WHERE id = $1', [id]);
+  await copyBooks(client, told, id, actor, goesOn);
+  return id;
+}
+
+/**
+ * Puts the told books in place of the company's. Whatever the storyteller has written is the actor's then. `goesOn` is for
+ * the hosted demo, which bills and reminds nobody.
+ */
+export async function copyBooks(
+  client: Transaction,
+  told: ToldCompany,
+  companyId: number,
+  actor: Actor,
+  goesOn = true,
+): Promise<void> {
+  const metadata = { ...(await describeCompany(client, told.id, told.created_by)), people: {} };
+  const text = await Array.fromAsync(companyAsJson(client, told.id, metadata));
+  await importCompanyCore(client, readBooks(piecesOf(text)), {
+    ...{ targetCompanyId: companyId, actor, overwriteExisting: true, goesOn },
+  });
+  await dropWork(client);
+}
+
+async function* piecesOf(text: readonly string[]): AsyncGenerator<string> {
+  yield* text;
+}
+
+/** The next copy of the same transaction begins with tables of the same names. */
+async function dropWork(client: Transaction): Promise<void> {
+  const { rows } = await client.query<{ names: string | null }>(
+    `SELECT string_agg(quote_ident(relname), ', ') AS names FROM pg_class
+     WHERE relnamespace = pg_my_temp_schema() AND relkind = 'r'`,
+  );
+  if (rows[0]!.names) await client.query(`DROP TABLE ${rows[0]!.names}`);
+}
