@@ -5,7 +5,7 @@ import type { DocumentPage, FigureChange } from '../../reports/common/board-pack
 export const periodTypes = ['month', 'quarter', 'year', 'custom'] as const;
 export const frequencies = ['weekly', 'monthly', 'quarterly', 'yearly'] as const;
 
-export type PeriodType = (typeof periodTypes)[number];
+type PeriodType = (typeof periodTypes)[number];
 export type Frequency = (typeof frequencies)[number];
 
 /** What somebody has chosen for one report of a pack. */

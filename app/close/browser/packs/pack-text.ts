@@ -47,7 +47,7 @@ type Schedule = Pick<
 
 const nounOf = (type: PackSettings['period_type']) => (type === 'custom' ? 'period' : type);
 
-export function coversText({ period_type, period_offset }: Pick<Schedule, 'period_type' | 'period_offset'>): string {
+function coversText({ period_type, period_offset }: Pick<Schedule, 'period_type' | 'period_offset'>): string {
   if (period_type === 'custom') return 'covers the pack’s custom dates';
   const noun = nounOf(period_type);
   if (period_offset === 0) return `covers the ${noun} to date`;

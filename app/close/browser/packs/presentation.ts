@@ -45,8 +45,6 @@ const modal = mountModal({
 
 const part = <Kind extends HTMLElement = HTMLElement>(selector: string) => modal.querySelector<Kind>(selector)!;
 
-export const openDisplay = (revisionId: number) => openModal(id, revisionId);
-
 onRevisionChanged(async (revision) => {
   if (shown?.id === revision.id) await show(revision, current);
 });

@@ -169,7 +169,7 @@ const statuses: Record<Share['status'], [text: string, className: string]> = {
   locked: ['Locked', 'status-refused'],
 };
 
-export function statusChip({ status, pending }: Share): TemplateResult {
+function statusChip({ status, pending }: Share): TemplateResult {
   const [text, className] =
     status !== 'active' || !pending
       ? statuses[status]

@@ -26,14 +26,14 @@ import { type BuildPackReport, filterDescription, filterQuery, readPackScope } f
 const modes = { prior_period: 'previous-period', prior_year: 'previous-year' } as const;
 
 /** As many whole months before, or the same days of the year before. */
-export const comparePeriod = (period: ComparedPeriod, comparison: Comparison): ComparedPeriod =>
+const comparePeriod = (period: ComparedPeriod, comparison: Comparison): ComparedPeriod =>
   comparedPeriods(period, modes[comparison], 2, null)[1]!;
 
 /** With more columns a paper has no room for it. */
 const mostColumnsWithChange = 4;
 
 /** How much the first column differs from the first one that it is compared with. */
-export function withChange(model: TableModel, cmpIdx: number | null): TableModel {
+function withChange(model: TableModel, cmpIdx: number | null): TableModel {
   const compared = cmpIdx === null ? undefined : model.columns[cmpIdx];
   if (!compared || model.columns.length > mostColumnsWithChange) return model;
   return {

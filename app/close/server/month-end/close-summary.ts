@@ -25,7 +25,7 @@ export interface CloseSummary {
   exceptions: { task: string; summary: string; signed_off: boolean }[];
 }
 
-export function getCloseSummary(
+function getCloseSummary(
   companyId: number,
   start: string,
   end: string,

@@ -7,11 +7,11 @@ import { monthLabel } from '../../common/month-end.ts';
 import { addBusinessDays, periodBounds } from './months.ts';
 import { ensureTemplates } from './templates.ts';
 
-export const periodColumns = `period.id, period_start, period_end, status, closed_at, closed_by,
+const periodColumns = `period.id, period_start, period_end, status, closed_at, closed_by,
   COALESCE(closer.username, closed_by_label) AS closed_by_name, reopened_at, reopened_by,
   COALESCE(reopener.username, reopened_by_label) AS reopened_by_name, reopen_reason, lock_date_before, period.created_at`;
 
-export const periodSource = `cfo_close_periods period LEFT JOIN users closer ON closer.id = closed_by
+const periodSource = `cfo_close_periods period LEFT JOIN users closer ON closer.id = closed_by
   LEFT JOIN users reopener ON reopener.id = reopened_by`;
 
 export async function findPeriod(client: Runner, companyId: number, end: string): Promise<ClosePeriod | null> {
@@ -41,7 +41,7 @@ export async function createPeriod(
 }
 
 /** What the checklist has and the month doesn't. Answers how many tasks that were. */
-export async function addTemplateTasks(
+async function addTemplateTasks(
   client: Transaction,
   companyId: number,
   periodId: number,

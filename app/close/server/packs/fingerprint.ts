@@ -68,11 +68,7 @@ interface LineSum {
  * Each amount counts as often as a number that its day, class and location give, so the sums of an account tell where money
  * has moved from one of these to another, and an entry and its reversal come to nothing. All days are read in one pass.
  */
-export async function digestJournal(
-  client: Runner,
-  companyId: number,
-  days: readonly string[],
-): Promise<Map<string, string>> {
+async function digestJournal(client: Runner, companyId: number, days: readonly string[]): Promise<Map<string, string>> {
   const sorted = [...new Set(days)].sort();
   const ends = sorted.map((day) => addDays(day, 1));
   const params = [companyId, ends, ends.at(-1)];

@@ -27,7 +27,7 @@ Write at most three notes for each report, each one or two plain sentences that 
 Answer with nothing but a JSON object: {"insights": [{"report_key": "…", "text": "…"}]}`;
 
 /** The table as its readers see it, without what only makes it long. */
-export function modelForAi(model: TableModel) {
+function modelForAi(model: TableModel) {
   const { title, subtitle, columns, rows, notes = [] } = model;
   return {
     ...{ title, subtitle },

@@ -3,7 +3,7 @@ import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { type CloudCall, callCloud, refusalOfCloud } from '../../../frame/server/cloud.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
 
-export const MAX_UPLOAD_BYTES = 8 * 1024 * 1024;
+const MAX_UPLOAD_BYTES = 8 * 1024 * 1024;
 const [ordinaryMs, quickMs] = [30_000, 5000];
 
 interface RelayCall extends Pick<CloudCall, 'method' | 'body' | 'requestKey'> {

@@ -180,7 +180,7 @@ const container = (pages: readonly Page[], className: string): Markup =>
       data-title="${label}">${body}</section>`,
   )}</div>`;
 
-export function renderTable(model: TableModel): string {
+function renderTable(model: TableModel): string {
   const { labelHeader, columns, rows } = model;
   const isText = columns.map((column) => (column.unit ?? model.unit) === 'text');
   const heads = columns.map(
