@@ -16,10 +16,14 @@ export function findDecimalSign(amounts: Iterable<string>, usual: DecimalSign = 
   return usual;
 }
 
-/** Whole cents of an amount with this decimal sign, or null when it can't be read. Brackets mean less than 0. */
+/**
+ * Whole cents of an amount with this decimal sign, or null when it can't be read. Brackets mean less than 0, as does a minus
+ * behind the amount. Spreadsheets for accountants write nothing as a dash.
+ */
 export function parseWrittenAmount(text: string, sign: DecimalSign): number | null {
   const [, inBrackets] = /^\((.*)\)$/.exec(text) ?? [];
-  const written = (inBrackets ?? text).replace(/['’\p{Sc}]/gu, '');
+  const written = (inBrackets ?? text).replace(/['’\p{Sc}]/gu, '').replace(/^([\d.,\s]*\d)\s*[-−]$/, '-$1');
+  if (/^\s*[-–—]\s*$/.test(written)) return 0;
   const cents = parseAmount(sign === '.' ? written : written.replace(/[.,]/g, (other) => (other === ',' ? '.' : ',')));
   return inBrackets === undefined ? cents : cents && -cents;
 }

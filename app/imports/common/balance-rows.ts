@@ -2,6 +2,7 @@
 // sections tell the types of the accounts.
 import { centsToNumber } from '../../frame/common/money.ts';
 import { type DecimalSign, findDecimalSign, parseWrittenAmount } from '../../frame/common/written-amounts.ts';
+import { areWrittenBelow } from './file-values.ts';
 import type { OpeningBalance } from './migration-answers.ts';
 
 export interface ReadBalance extends OpeningBalance {
@@ -26,7 +27,11 @@ export function readTrialBalance(rows: Rows): ReadBalance[] {
       'This file has no columns "Debit" and "Credit". Export the trial balance as it is shown.',
     );
   const headings = rows[top]!;
-  const [debit, credit] = [find(headings, /^debit/i), find(headings, /^credit/i)];
+  // Beside what a month has moved, some reports show in further columns what the accounts hold.
+  const [debit, credit] = ['debit', 'credit'].map((side) => {
+    const whole = find(headings, new RegExp(`${side}.*year to date|ytd ${side}`, 'i'));
+    return whole >= 0 ? whole : find(headings, new RegExp(`^${side}`, 'i'));
+  }) as [number, number];
   const number = find(headings, /^account (number|no\.?|code|#)$/i);
   const named = find(headings, /^(account|account name|full name|name)$/i);
   const body = rows.slice(top + 1);
@@ -35,11 +40,19 @@ export function readTrialBalance(rows: Rows): ReadBalance[] {
   const unnamed = filled.map((count, place) => (place < debit && place !== number ? count : 0));
   const name = named >= 0 ? named : unnamed.indexOf(Math.max(...unnamed));
   const sign = findDecimalSign(body.flatMap((cells) => [cells[debit] ?? '', cells[credit] ?? '']));
+  const creditSide = areWrittenBelow(body.map((cells) => cells[credit] ?? '')) ? -1 : 1;
+  const names = new Set(body.map((cells) => (cells[name] ?? '').trim().toLowerCase()));
+  // An account may well be called "Total Care Insurance".
+  const isSum = (text: string) => {
+    const [, summed] = /^total(?:\s+for)?\b\s*(.*)$/i.exec(text) ?? [];
+    return summed !== undefined && (summed === '' || names.has(summed.toLowerCase()));
+  };
   return body.flatMap((cells) => {
     const accountName = (cells[name] ?? '').trim();
     const amounts = [cells[debit] ?? '', cells[credit] ?? ''].map((amount) => amount.trim());
-    if (accountName === '' || /^total\b/i.test(accountName) || amounts.every((amount) => amount === '')) return [];
-    const [debitCents, creditCents] = amounts.map((amount) => readCents(amount, sign, accountName)) as [number, number];
+    if (accountName === '' || isSum(accountName) || amounts.every((amount) => amount === '')) return [];
+    const debitCents = readCents(amounts[0]!, sign, accountName);
+    const creditCents = creditSide * readCents(amounts[1]!, sign, accountName) + 0;
     return [balanceOf(accountName, (cells[number] ?? '').trim(), debitCents - creditCents, debitCents, creditCents)];
   });
 }
@@ -114,17 +127,24 @@ export function getAccountTypeFromSections(open: readonly string[]): string {
 const creditTypes = ['Accounts Payable', 'Other Current Liability', 'Long-Term Liability', 'Equity'];
 
 export function readBalanceSheet(rows: Rows): ReadBalanceSheet {
-  const lines = rows.flatMap((cells) => {
+  const read = rows.flatMap((cells) => {
     const filled = cells.map((cell) => cell.trim()).filter((cell) => cell !== '');
     const [label, ...rest] = filled;
-    return label === undefined ? [] : [{ label, amount: rest.at(-1) ?? '' }];
+    return label === undefined ? [] : [{ label, amount: rest.at(-1) ?? '', count: rest.length }];
   });
-  const start = lines.findIndex(({ label }) => /^assets$/i.test(label));
+  const start = read.findIndex(({ label }) => /^assets$/i.test(label));
   if (start < 0) throw new UnreadableReport('This file is no balance sheet: no row of it says "Assets".');
+  if (read.slice(start).some(({ count }) => count > 1))
+    throw new UnreadableReport(
+      'This balance sheet compares several days or shows shares. Export it with the amounts of the migration date alone.',
+    );
+  const lines = withBankSection(read);
   const sign = findDecimalSign(lines.map(({ amount }) => amount));
   const open: string[] = [];
   const sheet: ReadBalanceSheet = { records: [], parentAccounts: [] };
   for (const { label, amount } of lines.slice(start)) {
+    // The same as the whole equity, which some reports tell before its accounts.
+    if (open.length === 0 && /^net assets$/i.test(label)) continue;
     const [, ended] = /^total(?:\s+for)?\s+(.+)$/i.exec(label) ?? [];
     if (ended !== undefined) {
       const place = open.findLastIndex((name) => name.toLowerCase() === ended.toLowerCase());
@@ -141,11 +161,17 @@ export function readBalanceSheet(rows: Rows): ReadBalanceSheet {
     }
     const cents = readCents(amount, sign, label) * (creditTypes.includes(accountType) ? -1 : 1);
     // What was earned in the year so far is no account of its own there.
-    const isResult = /^net income$/i.test(label) && accountType === 'Equity';
+    const isResult = /^(net income|current year earnings)$/i.test(label) && accountType === 'Equity';
     // What an account holds besides those below it.
     const isOwn = parents.length > 0 && label === `${parents.at(-1)} - Other`;
     const name = isResult ? 'Retained Earnings' : [...parents, ...(isOwn ? [] : [label])].join(':');
     sheet.records.push({ ...balanceOf(name, '', cents + 0), accountType });
   }
   return sheet;
+}
+
+/** Some products call the section of their bank accounts "Bank", as others call an account that heads some. */
+function withBankSection<Line extends { label: string }>(lines: readonly Line[]): readonly Line[] {
+  if (lines.some(({ label }) => /^(checking\/savings|bank accounts)$/i.test(label))) return lines;
+  return lines.map((line) => ({ ...line, label: line.label.replace(/^(total )?bank$/i, '$1Bank Accounts') }));
 }

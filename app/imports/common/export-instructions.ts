@@ -58,7 +58,7 @@ export const balanceExports: Record<Source, Record<'trial-balance' | 'balance-sh
     ],
     'balance-sheet': [
       'Open Accounting → Reports → Balance Sheet.',
-      'Set the date to the migration date and choose Update.',
+      'Set the date to the migration date, compare it with no other period, and choose Update.',
       'Choose Export → Excel.',
     ],
   },
@@ -80,8 +80,8 @@ export const historyExports: Record<Source, Steps> = {
     'Choose Export → Export to Excel.',
   ],
   xero: [
-    'Open Accounting → Reports → Journal Report.',
-    'Begin the day after the migration date and end today.',
+    'Open Accounting → Reports → Account Transactions and choose all accounts.',
+    'Begin the day after the migration date and end today. Show the columns date, source, contact, description, reference, debit, credit and account.',
     'Choose Export → Excel.',
   ],
   manual: ['Download the template and write one row for each transaction after the migration date.'],

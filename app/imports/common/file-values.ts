@@ -34,6 +34,12 @@ export function processExcelValue(value: unknown): string | number {
   return /^[$€£¥]?[+-]?\d[\d,]*(?:\.\d*)?[$€£¥]?$/.test(compact) ? compact.replace(/[$€£¥]/g, '') : text;
 }
 
+/** Whether a column of credits writes them with a minus, so that the sum of both columns is 0. */
+export function areWrittenBelow(credits: readonly string[]): boolean {
+  const amounts = credits.filter((credit) => /[1-9]/.test(credit));
+  return amounts.length > 0 && amounts.every((credit) => /^\P{L}?\s*[-−(]/u.test(credit.trim()));
+}
+
 /** Answers the heading for a field. Each heading serves the first field that wants it. */
 export function columnFinder(headers: readonly string[]): (candidates: readonly string[]) => string | null {
   const taken = new Set<string>();

@@ -5,6 +5,7 @@ import { readTransactions, type SideHints } from './transaction-rows.ts';
 const hints: SideHints = {
   ...{ receivable: ['accounts receivable'], payable: ['trade payables'], bank: ['first bank'] },
   growsWithCredits: ['trade payables', 'sales', 'sales tax'],
+  costs: ['rent', 'fuel'],
 };
 
 /** Each transaction as its day, its number and its lines. */
@@ -53,6 +54,55 @@ Total for Sales Tax,,,,,,8.00,`;
   });
 });
 
+test('firms that write no invoices have other signs of where debits stand', () => {
+  const report = `,Date,Transaction Type,Num,Name,Split,Amount,Balance
+First Bank,,,,,,,
+,01/06/2026,Expense,1,Shell,Fuel,-45.00,-45.00
+,01/08/2026,Deposit,2,,-Split-,30.00,-15.00
+Total for First Bank,,,,,,-15.00,
+Car,,,,,,,
+Fuel,,,,,,,
+,01/06/2026,Expense,1,Shell,First Bank,45.00,45.00
+Total for Fuel,,,,,,45.00,
+Total for Car,,,,,,45.00,
+Sales,,,,,,,
+,01/08/2026,Deposit,2,Ann,First Bank,10.00,10.00
+,01/08/2026,Deposit,2,Bob,First Bank,20.00,30.00
+Total for Sales,,,,,,30.00,`;
+  assert.deepEqual(read(report), {
+    read: ['2026-01-06 1: First Bank -45, Car:Fuel 45', '2026-01-08 2: First Bank 30, Sales -10, Sales -20'],
+    reasons: [],
+  });
+  const journal = (debit: number) =>
+    `Type,Date,Num,Account,Amount\nGeneral Journal,2026-01-06,1,Rent,${debit}\nGeneral Journal,2026-01-06,1,Trade Payables,${-debit}`;
+  for (const debit of [45, -45])
+    assert.deepEqual(read(journal(debit)).read, ['2026-01-06 1: Rent 45, Trade Payables -45']);
+});
+
+test('a ledger may name its accounts in the column of the dates, and types by where entries come from', () => {
+  const ledger = `General Ledger Detail
+Date;Source;Description;Reference;Debit;Credit;Running Balance
+Accounts Receivable
+Opening Balance;;;;70.00;;70.00
+5 Jan 2026;Receivable Invoice;Ann;INV-1;1,150.00;;1,220.00
+Total Accounts Receivable;;;;1,150.00;0.00;1,150.00
+Closing Balance;;;;1,220.00;0.00;
+Sales
+5 Jan 2026;Receivable Invoice;Ann;INV-1;;1,000.00;(1,000.00)
+Total Sales;;;;0.00;1,000.00;
+Sales Tax
+5 Jan 2026;Receivable Invoice;Ann;INV-1;;150.00;(150.00)`;
+  assert.deepEqual(read(ledger, ';'), {
+    read: ['2026-01-05 INV-1: Accounts Receivable 1150, Sales -1000, Sales Tax -150'],
+    reasons: [],
+  });
+  const { transactions } = readTransactions(
+    ledger.split('\n').map((row) => row.split(';')),
+    hints,
+  );
+  assert.equal(transactions[0]!.type, 'Invoice');
+});
+
 test('entries end where they balance, as long as nothing says that they go on', () => {
   const heading = 'Type,Date,Num,Name,Account,Debit,Credit\n';
   const cases: [string, string[]][] = [
@@ -70,6 +120,11 @@ test('entries end where they balance, as long as nothing says that they go on', 
     [
       'Journal,2026-01-05,3,Ann,Rent,5,\n,,,,First Bank,,5\n,,,,,5,5\nJournal,2026-01-06,4,Ann,Rent,6,\n,,,,First Bank,,6',
       ['2026-01-05 3: Rent 5, First Bank -5', '2026-01-06 4: Rent 6, First Bank -6'],
+    ],
+    // Credits with a minus, nothing as a dash, and an account whose name begins like a sum.
+    [
+      'Check,2026-01-05,3,Ann,Total Care,5, -\nCheck,2026-01-05,3,Ann,First Bank, -,(5)',
+      ['2026-01-05 3: Total Care 5, First Bank -5'],
     ],
     // By account: the two sides stand far apart.
     [

@@ -4,7 +4,7 @@ import { isCalendarDate } from '../../frame/common/dates.ts';
 import { centsToDecimal } from '../../frame/common/money.ts';
 import { type DecimalSign, findDecimalSign, parseWrittenAmount } from '../../frame/common/written-amounts.ts';
 import { findDateFormat, parseCSVDate } from '../../frame/common/written-dates.ts';
-import { columnFinder, processExcelValue } from './file-values.ts';
+import { areWrittenBelow, columnFinder, processExcelValue } from './file-values.ts';
 import { leafOf } from './master-lists.ts';
 import type { RawRecord } from './migration-answers.ts';
 
@@ -52,6 +52,7 @@ export interface SideHints {
   bank: readonly string[];
   /** All accounts of income, equity and debts. */
   growsWithCredits: readonly string[];
+  costs: readonly string[];
 }
 
 /** The account that stands against a row whose other side the file doesn't name. */
@@ -102,7 +103,10 @@ const headings = {
   number: ['account number', 'account no', 'account no.', 'account #', 'account code'],
   split: ['split', 'split account', 'other account'],
   account: ['account', 'account name', 'distribution account', 'account full name'],
-  num: ['num', 'no', 'no.', 'ref', 'ref no.', 'number', 'doc num', 'reference', 'check number', 'document number'],
+  num: [
+    ...['num', 'no', 'no.', 'ref', 'ref no.', 'number', 'doc num', 'reference', 'check number', 'document number'],
+    'invoice number',
+  ],
   memo: ['memo/description', 'memo', 'description', 'line description', 'details'],
   class: ['class', 'class name'],
   rep: ['rep', 'sales rep', 'sales representative'],
@@ -123,6 +127,9 @@ function findColumns(cells: readonly string[]): Map<Heading, number> | null {
     const found = find(names);
     if (found !== null) columns.set(heading, cells.indexOf(found));
   }
+  // Part of too many other headings to be looked for within them.
+  const source = cells.findIndex((cell) => /^source$/i.test(cell.trim()));
+  if (source >= 0 && !columns.has('type')) columns.set('type', source);
   const hasAmount = columns.has('amount') || (columns.has('debit') && columns.has('credit'));
   return columns.has('date') && hasAmount ? columns : null;
 }
@@ -162,16 +169,23 @@ export function readTableLines(rows: readonly (readonly string[])[]): TableLines
       for (const cells of body) for (const heading of amountHeadings) yield at(cells, heading);
     })(),
   );
+  const creditSide = hasSides && areWrittenBelow(body.map((cells) => at(cells, 'credit'))) ? -1 : 1;
   const sections: string[] = [];
   const lines: (FileRow | null)[] = body.map((cells, place) => {
     const date = at(cells, 'date');
     const first = at(cells, hasSides ? 'debit' : 'amount');
     const second = hasSides ? at(cells, 'credit') : '';
-    if (!columns.has('account') && !date) followSections(sections, cells);
+    if (!columns.has('account')) {
+      // The names of accounts may stand in the very column of the dates, as may "Opening Balance".
+      if (!/\d/.test(date) || /^total\b/i.test(date) || (readDay(date) === null && isAlone(cells))) {
+        followSections(sections, cells);
+        return null;
+      }
+      if (first === '' && second === '') return null;
+    }
     const account = columns.has('account') ? at(cells, 'account') : sections.join(':');
     // Sums and headings name no account beside their amounts, and end what stands above them.
-    if (account === '' ? !date : /^total\b/i.test(account)) return null;
-    if (first === '' && second === '' && !columns.has('account')) return null;
+    if (!date && (account === '' || /^total\b/i.test(account))) return null;
     const [above, below] = [centsOf(first, sign), centsOf(second, sign)];
     return {
       place,
@@ -180,7 +194,7 @@ export function readTableLines(rows: readonly (readonly string[])[]): TableLines
       writtenAmount: below ? `-${second}` : first || second,
       date: readDay(date),
       due: readDay(at(cells, 'due')),
-      type: at(cells, 'type'),
+      type: typeOfSource(at(cells, 'type')),
       num: at(cells, 'num'),
       name: at(cells, 'name'),
       memo: at(cells, 'memo'),
@@ -190,12 +204,14 @@ export function readTableLines(rows: readonly (readonly string[])[]): TableLines
       number: at(cells, 'number'),
       class: at(cells, 'class'),
       rep: at(cells, 'rep'),
-      cents: above === null || below === null ? null : above - below,
+      cents: above === null || below === null ? null : above - creditSide * below,
       continues: date === '',
     };
   });
   return { top, columns, lines };
 }
+
+const isAlone = (cells: readonly string[]): boolean => cells.filter((cell) => cell.trim() !== '').length === 1;
 
 /** Reports by account name it once, above its rows: 'Expenses', 'Rent', then 'Total Rent'. */
 function followSections(sections: string[], cells: readonly string[]): void {
@@ -203,7 +219,7 @@ function followSections(sections: string[], cells: readonly string[]): void {
   if (heading === undefined) return;
   const [, ended] = /^total(?:\s+for)?\s+(.+)$/i.exec(heading) ?? [];
   if (ended === undefined) {
-    if (cells.filter((cell) => cell.trim() !== '').length === 1) sections.push(heading);
+    if (isAlone(cells) && !/^(opening|beginning|closing|ending) balance$/i.test(heading)) sections.push(heading);
     return;
   }
   const place = sections.lastIndexOf(ended);
@@ -243,33 +259,62 @@ function dayReader(dates: readonly string[]): (text: string) => string | null {
   };
 }
 
+/** What some products call the sources of their entries, in the words by which documents are known. */
+const typesOfSources: Readonly<Record<string, string>> = {
+  'receivable invoice': 'Invoice',
+  'receivable payment': 'Payment',
+  'receivable credit note': 'Credit Memo',
+  'payable invoice': 'Bill',
+  'payable payment': 'Bill Payment',
+  'payable credit note': 'Vendor Credit',
+  'manual journal': 'General Journal',
+};
+
+const typeOfSource = (written: string): string => typesOfSources[written.toLowerCase()] ?? written;
+
+/** On which side transactions of a type stand on an account: 1 for debits, -1 for credits. */
+const usualSides: readonly { type: RegExp; sides: Partial<Record<keyof SideHints, 1 | -1>> }[] = [
+  { type: /^invoice$/, sides: { receivable: 1, growsWithCredits: -1 } },
+  { type: /^(payment|receive payment|customer payment|credit memo)$/, sides: { receivable: -1 } },
+  { type: /^(deposit|sales receipt|receive money)$/, sides: { bank: 1, growsWithCredits: -1 } },
+  { type: /^bill$/, sides: { payable: -1 } },
+  { type: /^(bill pmt|bill payment)/, sides: { payable: 1, bank: -1 } },
+  { type: /^(check|paycheck|expense|cash expense|credit card (charge|expense)|spend money)/, sides: { bank: -1 } },
+];
+
 /**
  * Files with one column for amounts write debits above 0 or below, or whatever makes an account grow above. An invoice debits
- * the receivable and credits what was earned, a bill credits the payable, a check the bank: most of the file decides.
+ * the receivable and credits what was earned, a bill credits the payable, a check the bank: most of the file decides. Where
+ * there is nothing of the kind, most of what was spent stands on the side of debits.
  */
 function putDebitsAbove(rows: readonly (FileRow | null)[], hints: SideHints, hasTypes: boolean): void {
-  const [receivable, payable, bank, grown] = [hints.receivable, hints.payable, hints.bank, hints.growsWithCredits].map(
-    (names) => new Set(names),
-  ) as [Set<string>, Set<string>, Set<string>, Set<string>];
-  const isIn = (names: ReadonlySet<string>, account: string) => {
+  const names = new Map(Object.entries(hints).map(([kind, names]) => [kind, new Set<string>(names)]));
+  const isIn = (kind: keyof SideHints, account: string) => {
     const name = account.toLowerCase();
-    return names.has(name) || names.has(name.slice(name.lastIndexOf(':') + 1).trim());
+    const known = names.get(kind)!;
+    return (
+      known.has(name) ||
+      known.has(name.slice(name.lastIndexOf(':') + 1).trim()) ||
+      ((kind === 'receivable' || kind === 'payable') && name.includes(kind))
+    );
   };
-  const votes = { ofDebits: 0, ofCredits: 0 };
+  const votes = { ofDebits: 0, ofCredits: 0, ofCosts: 0 };
   for (const row of rows) {
     if (!row?.cents) continue;
     const type = row.type.toLowerCase();
     const side = Math.sign(row.cents);
-    if (type === 'invoice' && (isIn(receivable, row.account) || /receivable/i.test(row.account)))
-      votes.ofDebits += side;
-    else if (type === 'invoice' && isIn(grown, row.account)) votes.ofCredits -= side;
-    else if (type === 'bill' && (isIn(payable, row.account) || /payable/i.test(row.account))) votes.ofCredits -= side;
-    else if (/^(check|bill pmt|bill payment|paycheck)/.test(type) && isIn(bank, row.account)) votes.ofDebits -= side;
+    if (isIn('costs', row.account)) votes.ofCosts += side;
+    const { sides = {} } = usualSides.find((each) => each.type.test(type)) ?? {};
+    const kind = (Object.keys(sides) as (keyof SideHints)[]).find((kind) => isIn(kind, row.account));
+    if (kind === undefined) continue;
+    const grows = isIn('growsWithCredits', row.account) || isIn('payable', row.account);
+    votes[grows ? 'ofCredits' : 'ofDebits'] += sides[kind]! * side;
   }
   const showsGrowth = votes.ofDebits > 0 && votes.ofCredits < 0;
-  const sum = votes.ofDebits + votes.ofCredits;
+  const sum = votes.ofDebits + votes.ofCredits || votes.ofCosts;
   const isBelow = sum === 0 ? hasTypes : sum < 0;
-  for (const row of rows) if (row?.cents && (showsGrowth ? isIn(grown, row.account) : isBelow)) row.cents *= -1;
+  for (const row of rows)
+    if (row?.cents && (showsGrowth ? isIn('growsWithCredits', row.account) : isBelow)) row.cents *= -1;
 }
 
 const namesOfTypes: Readonly<Record<string, string>> = {

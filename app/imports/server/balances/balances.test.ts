@@ -4,7 +4,7 @@ import { readBalances } from '../../../../tools/testing/books.ts';
 import { importer } from '../../../../tools/testing/other-product.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { localDateStr } from '../../../frame/common/local-dates.ts';
-import { readTrialBalance } from '../../common/balance-rows.ts';
+import { readBalanceSheet, readTrialBalance } from '../../common/balance-rows.ts';
 import { parseDateLocal } from './opening-balances.ts';
 
 const owner = await (await startTestServer()).register();
@@ -79,7 +79,29 @@ test('trial balances differ in where they name accounts', () => {
     ['10', 'Bank', 1250.5],
     [null, 'Rent', 0],
   ]);
+  // What a month has moved stands before what the accounts hold.
+  const wholeYear =
+    'Account;Debit;Credit;YTD Debit;YTD Credit\nBank;7;;1250.50;\nSales;;7;;1250.50\nTotal;7;7;1250.50;1250.50';
+  assert.deepEqual(told(wholeYear), expected);
+  assert.deepEqual(told('Account;Debit;Credit\nTotal Care;5;-\nSales;-;(5)\nTotal;5;(5)'), [
+    [null, 'Total Care', 5],
+    [null, 'Sales', -5],
+  ]);
   assert.throws(() => told('Account;Debit;Credit\nBank;much;'), /The amount "much" of Bank can't be read/);
+});
+
+test('a balance sheet tells one day', () => {
+  const read = (amounts: string) =>
+    readBalanceSheet(
+      `Assets\nBank\nFirst Bank;${amounts}\nTotal Bank;${amounts}\nTotal Assets;${amounts}\nNet Assets;${amounts}\nEquity\nCurrent Year Earnings;${amounts}`
+        .split('\n')
+        .map((row) => row.split(';')),
+    ).records.map(({ accountName, accountType, balance }) => [accountName, accountType, balance]);
+  assert.deepEqual(read('6,500.00'), [
+    ['First Bank', 'Bank', 6500],
+    ['Retained Earnings', 'Equity', -6500],
+  ]);
+  assert.throws(() => read('6,500.00;20.00'), /compares several days/);
 });
 
 test('days of files are days here', () => {

@@ -78,6 +78,7 @@ export function sideHints(finder: AccountFinder): SideHints {
     payable: namesOf((type) => type === 'Accounts Payable'),
     bank: namesOf((type) => type === 'Bank' || type === 'Credit Card'),
     growsWithCredits: namesOf((type) => !isDebitIncreaseType(type)),
+    costs: namesOf((type) => type === 'Expense' || type === 'Cost of Goods Sold'),
   };
 }
 
