@@ -72,6 +72,7 @@ test('of a file that holds lists and transactions only these become transactions
     payable: [],
     bank: [],
     growsWithCredits: [],
+    costs: [],
   });
   assert.deepEqual(
     transactions.map(({ date, lines }) => [date, ...lines.map(({ account, cents }) => [account, cents])]),
