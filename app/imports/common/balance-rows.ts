@@ -47,7 +47,7 @@ export function readTrialBalance(rows: Rows): ReadBalance[] {
     const [, summed] = /^total(?:\s+for)?\b\s*(.*)$/i.exec(text) ?? [];
     return summed !== undefined && (summed === '' || names.has(summed.toLowerCase()));
   };
-  return body.flatMap((cells) => {
+  const records = body.flatMap((cells) => {
     const accountName = (cells[name] ?? '').trim();
     const amounts = [cells[debit] ?? '', cells[credit] ?? ''].map((amount) => amount.trim());
     if (accountName === '' || isSum(accountName) || amounts.every((amount) => amount === '')) return [];
@@ -55,7 +55,16 @@ export function readTrialBalance(rows: Rows): ReadBalance[] {
     const creditCents = creditSide * readCents(amounts[1]!, sign, accountName) + 0;
     return [balanceOf(accountName, (cells[number] ?? '').trim(), debitCents - creditCents, debitCents, creditCents)];
   });
+  return number < 0 && records.every((record) => numberBehind.test(record.accountName))
+    ? records.map((record) => {
+        const [, accountName, accountNumber] = numberBehind.exec(record.accountName)!;
+        return { ...record, accountName: accountName!, accountNumber: accountNumber! };
+      })
+    : records;
 }
+
+/** 'Sales (200)', where all accounts are written so: of 'Truck Loan (2019)' alone it is a part of the name. */
+const numberBehind = /^(.+?)\s*\((\w*\d\w*)\)$/;
 
 function readCents(text: string, sign: DecimalSign, name: string): number {
   const cents = text === '' ? 0 : parseWrittenAmount(text, sign);

@@ -88,16 +88,8 @@ export function createAccountFinder(
       first(paths, (path) => onlyOne(byPath.get(path))) ??
       first(paths, (path) => onlyOne(byName.get(path))) ??
       (givenNumber ? onlyOne(byNumber.get(givenNumber)) : null) ??
-      numberedBehind(name) ??
       first(paths, (path) => onlyOne(byName.get(leafOf(path))))
     );
-  }
-
-  /** 'Sales (200)', where it is the number: of 'Truck Loan (2019)' it is a part of the name. */
-  function numberedBehind(written: string): KnownAccount | null {
-    const [, name = '', number = ''] = /^(.+?)\s*\((\w+)\)\s*$/.exec(written) ?? [];
-    const account = onlyOne(byNumber.get(keyOf(number)));
-    return account && keyOf(account.account_name) === keyOf(name) ? account : null;
   }
 
   return {
