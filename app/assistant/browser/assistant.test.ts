@@ -69,12 +69,32 @@ test('a check is prepared, waits, and is booked once', async () => {
   assert.equal(await lastAnswer(), 'The check to Acme stands there for you to review.');
   await screenshot('assistant-check');
   assert.deepEqual(await readBalances(books.companyId), {});
-  await page.locator('.ai-staged-chip').click();
+  await page.reload();
+  await page.locator('#stagedInboxBadge').click();
   await page.locator('.staged-card').waitFor();
   await screenshot('assistant-staged');
   await page.getByRole('button', { name: /^Approve/ }).click();
   await notice('Posted to your books');
   assert.deepEqual(await readBalances(books.companyId), { Checking: -100, Rent: 60, Travel: 40 });
+});
+
+test('what the user has corrected in the open form is what the list names and approves', async () => {
+  const books = await owner.createCompany('Correct & Co');
+  await openBooks(books.companyId);
+  await books.post('/api/vendors', { vendorName: 'Acme' });
+  await signIn(books, '/?view=accounts');
+  await page.locator('#assistantLauncher').click();
+  writeCheck(() => ({ text: 'Have a look.' }));
+  await ask('Write Acme a check for 100, 60 for rent and 40 for travel');
+  const amounts = page.locator('#writeCheckModal tbody .amount-field');
+  await amounts.first().fill('70');
+  await page.locator('#checkAmount').fill('110');
+  await page.locator('#checkAmount').blur();
+  await page.locator('.ai-staged-chip').click();
+  await page.getByRole('button', { name: 'Approve Check to Acme — $110' }).click();
+  await notice('Check saved');
+  assert.deepEqual(await readBalances(books.companyId), { Checking: -110, Rent: 70, Travel: 40 });
+  assert.equal((await books.get('/api/staged-transactions/count')).body.pending_count, 0);
 });
 
 test('"and save it" books the open check at once, and only that one', async () => {

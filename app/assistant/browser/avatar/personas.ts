@@ -32,7 +32,7 @@ export const personas: Record<PersonaName, Persona> = {
   },
   osgood: {
     label: 'Osgood',
-    tagline: 'Patient, with decades of ledgers behind him',
+    tagline: 'Patient and experienced',
     blurb: 'Osgood explains bookkeeping from the ground up and never minds being asked twice.',
     greeting: "Good day, I'm Osgood. Ask whatever you like about your books. There are no silly questions.",
   },

@@ -49,7 +49,8 @@ export async function sendAIMessage(): Promise<void> {
     await answer(text, asked.signal);
   } catch (error) {
     if (asked.signal.aborted || isAborted(error)) return;
-    const reason = (error as Error).message || "I couldn't reach the AI service. Please try again.";
+    const isUnreachable = error instanceof TypeError || !(error as Error).message;
+    const reason = isUnreachable ? "I couldn't reach the AI service. Please try again." : (error as Error).message;
     addMessageToChat('assistant', `Sorry — ${reason}`);
   } finally {
     if (question === asked) {

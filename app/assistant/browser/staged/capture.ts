@@ -5,8 +5,8 @@ import { mayWrite } from '../../../frame/browser/state.ts';
 import type { StagedItem, StagedPayload } from '../../common/staged.ts';
 import { UIDriver } from '../driver/ui-driver.ts';
 import { rememberRequest } from '../learning/learning.ts';
-import { StagedInbox } from './inbox.ts';
 import { STAGEABLE_MODALS } from './staged-forms.ts';
+import { add } from './staged-items.ts';
 import { markStaged } from './staging.ts';
 
 /** What each item holds, to tell whether the form has changed since. */
@@ -35,12 +35,42 @@ async function store(
   payload: StagedPayload,
   requestText: string,
 ): Promise<StagedItem | null> {
-  const content = JSON.stringify(payload);
   const knownId = modal.dataset.stagedItemId;
-  if (knownId && stored.get(knownId) === content) return null;
-  const item = await StagedInbox.add({ type, prefill: payload }, requestText, Number(knownId) || undefined);
-  if (!item) return null;
-  stored.set(String(item.id), content);
-  markStaged(modal, item);
+  const item = await putOnList(knownId, type, payload, requestText);
+  if (item) markStaged(modal, item);
   return knownId ? null : item;
+}
+
+/** Null where the list says that already. */
+async function putOnList(
+  knownId: string | undefined,
+  type: string,
+  payload: StagedPayload,
+  requestText: string,
+): Promise<StagedItem | null> {
+  const content = JSON.stringify(payload);
+  if (knownId && stored.get(knownId) === content) return null;
+  const item = await add({ type, prefill: payload }, requestText, Number(knownId) || undefined);
+  if (item) stored.set(String(item.id), content);
+  return item;
+}
+
+/** The open form that holds this item. */
+export const formOf = (itemId: number): HTMLElement | undefined =>
+  STAGEABLE_MODALS.filter(({ modalId }) => isModalOpen(modalId))
+    .map(({ modalId }) => document.getElementById(modalId)!)
+    .find(({ dataset }) => dataset.stagedItemId === String(itemId));
+
+/** Users correct what was prepared, and the list is to say what they see in its form. */
+export async function updateOpenItems(): Promise<void> {
+  for (const { modalId, action, read } of STAGEABLE_MODALS) {
+    const knownId = document.getElementById(modalId)?.dataset.stagedItemId;
+    if (!knownId || !isModalOpen(modalId)) continue;
+    try {
+      const payload = await read();
+      if (payload) await putOnList(knownId, action, payload, '');
+    } catch (error) {
+      console.warn('The list shows an earlier state of an open form:', error);
+    }
+  }
 }

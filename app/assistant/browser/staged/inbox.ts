@@ -5,19 +5,19 @@ import { addStyles, draw, drawInto, html, type TemplateResult } from '../../../f
 import { icon } from '../../../frame/browser/icons.ts';
 import { latest } from '../../../frame/browser/latest.ts';
 import { updateCount } from '../../../frame/browser/main-app/sidebar.ts';
+import { saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
 import { mayWrite, onCompanyChanged, onSignedOut } from '../../../frame/browser/state.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
-import type { StagedItem, StagedPayload } from '../../common/staged.ts';
+import type { StagedItem } from '../../common/staged.ts';
+import { formOf, updateOpenItems } from './capture.ts';
 import styles from './inbox.css' with { type: 'text' };
-import { STAGEABLE_MODALS } from './staged-forms.ts';
+import { add, path } from './staged-items.ts';
 import { onStagedChanged, stagedChanged } from './staging.ts';
 
 addStyles(styles);
-
-const path = '/api/staged-transactions';
 
 let items: readonly StagedItem[] = [];
 
@@ -42,40 +42,12 @@ for (const follow of [onCompanyChanged, onSignedOut])
     drawPending();
   });
 
-export interface AssistantAction {
-  type: string;
-  prefill?: StagedPayload;
-}
-
-/** Puts a document on the list, or with the id of one that waits there replaces that. */
-export async function add(
-  { type, prefill = {} }: AssistantAction,
-  requestText: string,
-  id?: number,
-): Promise<StagedItem | null> {
-  const { item } = await request<{ item: StagedItem }>('POST', path, {
-    id,
-    action_type: type,
-    payload: prefill,
-    ...describe(type, prefill, requestText),
-  });
-  await stagedChanged();
-  return item ?? null;
-}
-
-function describe(type: string, payload: StagedPayload, requestText: string): { title: string; summary: string } {
-  const { vendor_name: name, amount, memo, expense_account_name: account } = payload;
-  const word = STAGEABLE_MODALS.find(({ action }) => action === type)?.word ?? type;
-  const title = `${word}${name ? ` ${type === 'open_bill_modal' ? 'from' : 'to'} ${name}` : ''}${amount ? ` — $${amount}` : ''}`;
-  const summary = account ? [`Expense: ${account}`, memo].filter(Boolean).join(' · ') : String(memo || requestText);
-  return { title, summary };
-}
-
 /** Slides the list in. */
 export async function open(): Promise<void> {
   panel.classList.add('open');
   panel.inert = false;
   document.getElementById('stagedInboxClose')!.focus();
+  await updateOpenItems();
   await refresh();
 }
 
@@ -122,11 +94,23 @@ export function cardTemplate(item: StagedItem): TemplateResult {
 
 async function view({ action_type: type, payload, id, request_key }: StagedItem): Promise<void> {
   close();
+  const form = formOf(id);
+  if (form) {
+    form.querySelector<HTMLElement>('.modal-body input, .modal-body textarea')?.focus();
+    return;
+  }
   const { executeAIAction } = await import('../actions/actions.ts');
   await executeAIAction({ type, prefill: payload, item: { id, request_key } });
 }
 
 async function approve({ id }: StagedItem, button: HTMLButtonElement): Promise<void> {
+  // Whoever has its form before them agrees to what stands there, which may be newer.
+  const form = formOf(id);
+  if (form) {
+    close();
+    await saveModal(form.id);
+    return;
+  }
   await whileBusy(button, 'Posting…', async () => {
     try {
       type Approved = { transaction_id: number; reopenedYears: ReopenedYear[] };

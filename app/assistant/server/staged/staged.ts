@@ -25,7 +25,7 @@ export async function stageItem(companyId: number, userId: number | null, body: 
   const itemId = readId(id);
   const { rows } = itemId
     ? await database.query<StagedItem>(
-        `UPDATE staged_transactions SET title = $2, summary = $3, payload = $4
+        `UPDATE staged_transactions SET title = $2, summary = COALESCE($3, summary), payload = $4
          WHERE company_id = $1 AND id = $5 AND status = 'pending' RETURNING *`,
         [...content, itemId],
       )
