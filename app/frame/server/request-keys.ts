@@ -81,6 +81,17 @@ export function saveOnce<Answer extends object>(
   return transaction((client) => answerOnce(client, keyedRequest(companyId, asked), () => work(client)));
 }
 
+/** What the same request was answered before, so that long work isn't begun anew. `saveOnce` decides all the same. */
+export async function findAnswer<Answer extends object>(companyId: number, asked: unknown): Promise<Answer | null> {
+  const key = readRequestKey(keyedRequest(companyId, asked));
+  if (!key) return null;
+  const { rows } = await database.query<{ answer: Answer }>(
+    'SELECT answer FROM request_keys WHERE company_id = $1 AND request_key = $2 AND content_digest = $3',
+    [companyId, key.request_key, key.content_digest],
+  );
+  return rows[0]?.answer ?? null;
+}
+
 export async function keepRequestKey(
   client: Runner,
   companyId: number,

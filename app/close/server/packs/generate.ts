@@ -11,7 +11,7 @@ import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Runner, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
-import { saveOnce } from '../../../frame/server/request-keys.ts';
+import { findAnswer, saveOnce } from '../../../frame/server/request-keys.ts';
 import {
   type FigureChange,
   type PackSection,
@@ -120,6 +120,8 @@ export async function produceRevision(
   request: object,
 ): Promise<Generated> {
   const { companyId, userId, actor } = context;
+  const earlier = await findAnswer<{ id: number; editionId: number }>(companyId, request);
+  if (earlier) return { editionId: earlier.editionId, revisionId: earlier.id };
   const targets = await getTargets(companyId);
   const made = await making(() => reportSnapshot((client) => makeReports(client, context, pack, days, targets)));
   const { sections, figures, fingerprint, annotated, company } = made;
