@@ -92,6 +92,8 @@ async function measureDialog(browser: Browser, url: string): Promise<void> {
   const times: number[] = [];
   for (let round = 0; round < 9; round++) {
     const page = await openPage(browser, `${url}/?view=settings`, books);
+    // The settings are on screen by then.
+    await page.waitForLoadState('networkidle');
     times.push(
       await page.evaluate(async () => {
         const { viewClientMatches } = window as unknown as { viewClientMatches(...of: string[]): Promise<boolean> };

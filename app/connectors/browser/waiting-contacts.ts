@@ -52,9 +52,21 @@ async function show(slug: string, name: string): Promise<void> {
       : html`<p class="text-muted">These look like customers you already have, but we weren't sure enough to decide. Pick the customer each one belongs to, or add it as new. Nothing is missing from your books meanwhile — the entries are recorded either way.</p>
           <ul class="waiting-contacts">${matches.map(renderClientMatchRow)}</ul>`,
   );
-  for (const select of modal.querySelectorAll<HTMLSelectElement>('select[data-customer]'))
-    customerPicker(select, { placeholder: 'Any other customer', waits: true });
+  inSight.disconnect();
+  for (const row of modal.querySelectorAll('[data-match]')) inSight.observe(row);
 }
+
+/** A first connection may leave hundreds of contacts: each gets its list of customers when somebody gets there. */
+const inSight = new IntersectionObserver(
+  (rows) => {
+    for (const { target, isIntersecting } of rows) {
+      if (!isIntersecting) continue;
+      inSight.unobserve(target);
+      customerPicker(target.querySelector('select')!, { placeholder: 'Any other customer', waits: true });
+    }
+  },
+  { rootMargin: '300px' },
+);
 
 export function renderClientMatchRow(match: WaitingContact): TemplateResult {
   const { id, external_name, external_id, external_email, external_postcode, basis, candidates } = match;
