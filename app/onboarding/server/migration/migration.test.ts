@@ -10,9 +10,11 @@ import {
 } from '../../../../tools/testing/other-product.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { query } from '../../../frame/server/database.ts';
+import type { ReportAccount } from '../../../reports/server/engine/report-accounts.ts';
 import { whiteGloveCutoverOptions } from '../../common/migration/cutover.ts';
 import { completedYears, whiteGloveBaselineKinds } from '../../common/migration/file-kinds.ts';
 import { cutToSize } from './operator-routes.ts';
+import { AccountNames } from './tieout-accounts.ts';
 
 const desk = await startMigrationDesk();
 const server = await startTestServer();
@@ -134,6 +136,12 @@ test('a shop hands its books over, and gets them back with a proof', async () =>
   ];
   const record = (sent: object[]) => ask('PUT', `${job}/baseline`, { throughDate: end, lines: sent });
   assert.equal((await record([{ checkKind: 'moon', lineKey: 'x' }])).body.error, 'Unknown check kind: moon');
+  const silent = lines.filter(({ checkKind, lineKey }) => checkKind !== 'trial-balance' || lineKey !== 'First Bank');
+  assert.equal((await record(silent)).body.written, lines.length - 1);
+  const unnamed = (await ask('POST', `${job}/tieout`)).body.checks.find(
+    (check: any) => check.quickbooks === 0 && !check.matched,
+  );
+  assert.deepEqual([unnamed.checkKind, unnamed.lineKey, unnamed.corvanta], ['trial-balance', 'First Bank', 9500]);
   assert.equal((await record(lines)).body.written, lines.length);
   assert.equal((await ask('POST', `${job}/preflight`)).body.verdict, 'blocked', 'Its debits are 12.00 too high');
   const { passed, summary, checks } = (await ask('POST', `${job}/tieout`)).body;
@@ -209,4 +217,25 @@ test('what is too long for the relay is cut, and says so', () => {
   const size = Buffer.byteLength(JSON.stringify(cut));
   assert.ok(size <= 450_000 && size > 440_000, String(size));
   assert.deepEqual(cutToSize({ records: [1] }), { records: [1] });
+});
+
+test('a line means one account or none', () => {
+  const account = (id: number, accountName: string, parentAccountId: number | null = null) =>
+    ({ id, accountName, parentAccountId }) as ReportAccount;
+  const names = new AccountNames([
+    ...[account(1, 'Utilities'), account(2, 'Premises'), account(3, 'Electric', 2), account(4, 'Water', 1)],
+    ...[account(5, 'Water', 2), account(6, 'Checking')],
+  ]);
+  const cases: [string, number | undefined, RegExp?][] = [
+    ['premises: Electric', 3],
+    ['Electric', 3],
+    ['1000 · Checking', 6],
+    ['Utilities:Electric', undefined, /^No account/],
+    ['Water', undefined, /^"Water" exists 2 times/],
+  ];
+  for (const [key, id, note] of cases) {
+    const found = names.find(key);
+    assert.equal(found.id, id, key);
+    if (note) assert.match(found.note!, note);
+  }
 });
