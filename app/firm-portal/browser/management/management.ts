@@ -12,7 +12,7 @@ addStyles(threadStyles);
 
 export const switchFirmPortalTab = mountTabbedView('firmPortal', {
   prefix: 'firm',
-  purpose: "The company's own people read their reports here, exchange files and messages with you, and pay invoices",
+  purpose: "Your client's people read reports there, exchange files and messages with you, and pay invoices",
   actions: html`<button type="button" class="btn writes" id="firmUploadButton" @click=${openFirmDocumentModal}>${icon('upload')}Share a document</button>
     <button type="button" class="btn writes" id="firmInviteButton" @click=${openFirmInvitationModal}>${icon('add')}Invite a client</button>`,
   tabs: [

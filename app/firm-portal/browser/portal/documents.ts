@@ -55,8 +55,8 @@ async function keyed(file: File, description: string) {
 }
 
 export function loadPortalDocuments(): Promise<void> {
-  const reading = portal<{ documents: PortalDocument[] }>('GET', 'client/documents');
-  return fill(byId('portalDocumentList'), reading, listTemplate, 'Failed to load documents');
+  const read = () => portal<{ documents: PortalDocument[] }>('GET', 'client/documents');
+  return fill(byId('portalDocumentList'), read, listTemplate, 'Failed to load documents');
 }
 
 function listTemplate({ documents }: { documents: PortalDocument[] }): Content {

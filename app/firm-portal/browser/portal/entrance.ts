@@ -24,7 +24,8 @@ export function showLoginPage(enter: Enter): void {
         <input class="form-input" name="email" type="email" autocomplete="username" placeholder="you@example.com" required></label>
       <label class="field"><span>Password</span>
         <input class="form-input" name="password" type="password" autocomplete="current-password" placeholder="Your password" required></label>
-      ${errorLine('loginError')}<button class="btn btn-primary btn-wide">Sign In</button></form>`,
+      ${errorLine('loginError')}<button class="btn btn-primary btn-wide">Sign In</button>
+      <p class="text-muted">Forgot your password? Your accountant can invite you again.</p></form>`,
   );
   performance.mark('usable');
 }

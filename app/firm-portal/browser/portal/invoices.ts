@@ -28,10 +28,10 @@ export function renderInvoicesSection(place: HTMLElement): void {
 }
 
 export async function loadPortalInvoices(): Promise<void> {
-  const summary = portal<{ summary: InvoiceSummary }>('GET', 'client/invoice-summary');
+  const readSummary = () => portal<{ summary: InvoiceSummary }>('GET', 'client/invoice-summary');
   await Promise.all([
-    fill(byId('portalInvoiceSummary'), summary, summaryTemplate, 'Failed to load invoice summary'),
-    fill(byId('portalInvoiceList'), readPage(0), listTemplate, 'Failed to load invoices'),
+    fill(byId('portalInvoiceSummary'), readSummary, summaryTemplate, 'Failed to load invoice summary'),
+    fill(byId('portalInvoiceList'), () => readPage(0), listTemplate, 'Failed to load invoices'),
   ]);
 }
 
@@ -49,7 +49,9 @@ function summaryTemplate({ summary }: { summary: InvoiceSummary }): Content {
 }
 
 function listTemplate(invoices: readonly ClientInvoice[]): Content {
-  if (invoices.length === 0) return emptyPlace('No Invoices', 'There is none with this status.');
+  const isFiltered = byId<HTMLSelectElement>('invoiceStatusFilter').value !== 'all';
+  if (invoices.length === 0)
+    return emptyPlace('No Invoices', isFiltered ? 'There is none with this status.' : 'Nobody was billed yet.');
   return html`<table class="records"><thead><tr><th>Invoice</th><th>Customer</th><th class="roomy">Due</th><th class="amount">Total</th>
       <th class="amount roomy">Balance</th><th>Status</th></tr></thead><tbody id="portalInvoiceRows">${invoices.map(row)}</tbody></table>
     ${invoices.length === pageSize ? html`<button type="button" class="btn btn-wide" @click=${showMore}>Show more</button>` : nothing}`;

@@ -25,10 +25,10 @@ export function renderMessagesSection(place: HTMLElement): void {
 }
 
 export async function loadPortalMessages(): Promise<void> {
-  const reading = portal<{ messages: PortalMessage[] }>('GET', 'client/messages');
+  const read = () => portal<{ messages: PortalMessage[] }>('GET', 'client/messages');
   await fill(
     byId('portalMessageThread'),
-    reading,
+    read,
     ({ messages }) => threadOf(messages, 'client') ?? noMessages,
     'Failed to load messages',
   );

@@ -3,16 +3,16 @@ import { type Content, draw, html } from '../../../frame/browser/draw.ts';
 import { latest } from '../../../frame/browser/latest.ts';
 import { sentenceOf } from '../../../frame/browser/small-page.ts';
 
-/** Fills the place with what was read, or with the reason why it could not be. */
+/** Fills the place with what is read, or with the reason why it could not be. A section that was left has no place any more. */
 export async function fill<Answer>(
   place: HTMLElement | null,
-  reading: Promise<Answer>,
+  read: () => Promise<Answer>,
   show: (answer: Answer) => Content,
   failure: string,
 ): Promise<void> {
   if (!place) return;
   try {
-    const answer = await latest(place, reading);
+    const answer = await latest(place, read());
     if (answer !== undefined) draw(place, show(answer));
   } catch (error) {
     draw(place, html`<p class="text-danger">${sentenceOf(error) || failure}</p>`);

@@ -27,11 +27,12 @@ const failure = 'Failed to load report';
 export async function loadPortalIncomeStatement(): Promise<void> {
   const [from, to] = [dateIn('reportDateFrom'), dateIn('reportDateTo')];
   draw(output(), 'Loading Income Statement...');
-  const reading = portal<ClientIncomeStatement>(
-    'GET',
-    `reports/income-statement?${new URLSearchParams({ dateFrom: from, dateTo: to })}`,
-  );
-  await fill(output(), reading, (statement) => incomeStatement(statement, from, to), failure);
+  const read = () =>
+    portal<ClientIncomeStatement>(
+      'GET',
+      `reports/income-statement?${new URLSearchParams({ dateFrom: from, dateTo: to })}`,
+    );
+  await fill(output(), read, (statement) => incomeStatement(statement, from, to), failure);
 }
 
 function incomeStatement(statement: ClientIncomeStatement, from: string, to: string): Content {
@@ -50,12 +51,14 @@ function incomeStatement(statement: ClientIncomeStatement, from: string, to: str
 export async function loadPortalBalanceSheet(): Promise<void> {
   const date = dateIn('reportDateTo');
   draw(output(), 'Loading Balance Sheet...');
-  const reading = portal<ClientBalanceSheet>('GET', `reports/balance-sheet?${new URLSearchParams({ asOfDate: date })}`);
-  await fill(output(), reading, (sheet) => balanceSheet(sheet, date), failure);
+  const read = () =>
+    portal<ClientBalanceSheet>('GET', `reports/balance-sheet?${new URLSearchParams({ asOfDate: date })}`);
+  await fill(output(), read, (sheet) => balanceSheet(sheet, date), failure);
 }
 
 function balanceSheet({ accountingMethod, assets, liabilities, equity, totals }: ClientBalanceSheet, date: string) {
   return html`<h2>Balance Sheet</h2><p class="text-muted">As of ${formatDateDisplay(date)} | ${accountingMethod} basis</p>
+    ${assets.length + liabilities.length + equity.length === 0 ? html`<p>Nothing was booked up to that day.</p>` : nothing}
     ${renderReportSection('Assets', assets, totals.totalAssets)}
     ${renderReportSection('Liabilities', liabilities, totals.totalLiabilities)}
     ${renderReportSection('Equity', equity, totals.totalEquity)}`;
