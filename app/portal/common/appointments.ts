@@ -103,6 +103,9 @@ export interface DovariSettings {
   senior_discount_percent: string;
 }
 
+/** How many months a cycle of a plan has. */
+export const monthsOfCycle = { monthly: 1, quarterly: 3, annual: 12 } as const;
+
 export interface ServicePlan {
   id: number;
   plan_name: string;
@@ -122,6 +125,7 @@ export interface Enrolment {
   period_start: string | null;
   period_end: string | null;
   max_bookings_per_month: number | null;
+  billing_cycle: ServicePlan['billing_cycle'] | null;
   actual_bookings_used: number;
 }
 

@@ -140,7 +140,9 @@ export function dovariServiceChanged(): void {
 const discounts = { military: 'Military', senior: 'Senior Citizen' } as const;
 type Discount = keyof typeof discounts;
 
-const percentOf = (type: Discount): number => Number(settings[`${type}_discount_percent`]) || 10;
+/** A stored appointment keeps what was agreed, whatever is offered since. */
+const percentOf = (type: Discount): number =>
+  Number(edited?.discount_type === type ? edited.discount_percent : settings[`${type}_discount_percent`]) || 10;
 
 export function dovariPopulateDiscountDropdown(): void {
   const offered = (['military', 'senior'] as const).filter((type) => settings[`${type}_discount_enabled`]);

@@ -1,5 +1,6 @@
 // All appointments, page by page, the latest first.
 import { html } from '../../../frame/browser/draw.ts';
+import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { listInTab } from '../../../frame/browser/tabbed-view.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
@@ -14,8 +15,13 @@ export const show = (pane: HTMLElement): Promise<void> =>
     ids: { body: 'dovariApptListBody' },
     columns: [
       { title: 'Customer', show: (each) => each.customer_name || '-' },
-      { title: 'Date', className: 'col-date', show: (each) => each.appointment_date },
-      { title: 'Time', show: timesOf },
+      {
+        title: 'Date',
+        className: 'col-date',
+        show: (each) =>
+          html`${formatDateDisplay(each.appointment_date)}<span class="unless-roomy">&nbsp;${formatTime(each.start_time)}</span>`,
+      },
+      { title: 'Time', className: 'roomy', show: timesOf },
       { title: 'Service', className: 'roomy', show: (each) => each.service_name || each.title || '-' },
       { title: 'With', className: 'col-type spare', show: (each) => each.assigned_user_name ?? '' },
       { title: 'Price', className: 'col-amount roomy', show: (each) => each.price ?? 0 },

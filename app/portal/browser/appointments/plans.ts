@@ -6,9 +6,9 @@ import { icon } from '../../../frame/browser/icons.ts';
 import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { recordPart } from '../../../frame/browser/record-parts.ts';
-import { once } from '../../../frame/browser/records/table-rows.ts';
+import { type MenuItem, openRowMenu } from '../../../frame/browser/records/row-menu.ts';
 import { request } from '../../../frame/browser/request.ts';
-import type { Enrolment, ServicePlan } from '../../common/appointments.ts';
+import { type Enrolment, monthsOfCycle, type ServicePlan } from '../../common/appointments.ts';
 import { appointmentsChanged } from './changes.ts';
 import { cycleWords, dovariEnrollCustomer, dovariOpenPlanModal } from './plan-forms.ts';
 import { placeIn } from './tab-place.ts';
@@ -28,14 +28,14 @@ export async function show(pane: HTMLElement): Promise<void> {
     html`${recordPart({
       title: 'Plans',
       heads: html`<th>Plan</th><th class="col-type roomy">Bookings</th><th class="col-type roomy">For</th><th class="col-amount amount">Price</th>
-        <th class="col-status roomy">Status</th><th class="col-actions"><span class="visually-hidden">Actions</span></th>`,
+        <th class="col-status roomy">Status</th><th class="col-action"><span class="visually-hidden">Actions</span></th>`,
       rows: plans.filter((plan) => plan.price !== null).map(planRow),
       empty: 'A plan has a price and, if you want, a limit of bookings a month.',
     })}
     ${recordPart({
       title: 'Enrolled customers',
       heads: html`<th>Customer</th><th class="roomy">Plan</th><th class="col-type roomy">Period</th>
-        <th class="col-type">Bookings used</th><th class="col-actions"><span class="visually-hidden">Actions</span></th>`,
+        <th class="col-type">Bookings used</th><th class="col-action"><span class="visually-hidden">Actions</span></th>`,
       rows: enrolments.map(enrolmentRow),
       empty: 'Nobody is enrolled yet.',
     })}
@@ -43,32 +43,34 @@ export async function show(pane: HTMLElement): Promise<void> {
   );
 }
 
+const rowMenu = (name: string, items: readonly MenuItem[]): TemplateResult =>
+  html`<button type="button" class="row-button writes" title="More" aria-label="More for ${name}" aria-haspopup="menu"
+    @click=${({ currentTarget }: Event) => openRowMenu(currentTarget as HTMLElement, items)}>${icon('more')}</button>`;
+
 function planRow(plan: ServicePlan): TemplateResult {
   const { id, plan_name: name, price, billing_cycle, max_bookings_per_month: most, is_active: isActive } = plan;
   return html`<tr><td class="clip"><button type="button" class="btn-link" @click=${() => dovariOpenPlanModal(plan)}>${name}</button></td>
     <td class="roomy">${most ? `${most} a month` : 'No limit'}</td>
     <td class="roomy">each ${cycleWords[billing_cycle] ?? 'month'}</td>${amountCell(price!)}
     <td class="roomy"><span class="status status-${isActive ? 'paid' : 'void'}">${isActive ? 'Offered' : 'Not offered'}</span></td>
-    <td class="row-actions">${
-      isActive
-        ? html`<button type="button" class="row-button writes" title="Enroll a customer" aria-label="Enroll a customer in ${name}"
-            @click=${() => dovariEnrollCustomer(id)}>${icon('add')}</button>
-          <button type="button" class="row-button writes" title="Stop offering" aria-label="Stop offering ${name}"
-            @click=${once(() => deactivate(plan))}>${icon('void')}</button>`
-        : html`<button type="button" class="row-button writes" title="Edit" aria-label="Edit ${name}"
-            @click=${() => dovariOpenPlanModal(plan)}>${icon('edit')}</button>`
-    }</td></tr>`;
+    <td class="row-actions">${rowMenu(name, [
+      ...(isActive ? [{ text: 'Enroll a customer', icon: 'add' as const, run: () => dovariEnrollCustomer(id) }] : []),
+      { text: 'Edit', icon: 'edit', run: () => dovariOpenPlanModal(plan) },
+      ...(isActive ? [{ text: 'Stop offering', icon: 'void' as const, run: () => deactivate(plan) }] : []),
+    ])}</td></tr>`;
 }
 
 function enrolmentRow(enrolment: Enrolment): TemplateResult {
   const { customer_name: name, plan_name, period_start, period_end, actual_bookings_used: used } = enrolment;
-  const most = enrolment.max_bookings_per_month;
+  const { max_bookings_per_month: ofMonth, billing_cycle: cycle } = enrolment;
+  const most = ofMonth && ofMonth * monthsOfCycle[cycle ?? 'monthly'];
   const isOver = most !== null && used > most;
   return html`<tr><td class="clip">${name}</td><td class="clip roomy">${plan_name}</td>
     <td class="roomy date">${formatDateDisplay(period_start)} – ${formatDateDisplay(period_end)}</td>
-    <td class=${isOver ? 'text-danger' : ''}>${used}${most ? ` of ${most} a month` : ''}</td>
-    <td class="row-actions"><button type="button" class="row-button writes" title="End" aria-label="End ${plan_name} of ${name}"
-      @click=${once(() => end(enrolment))}>${icon('close')}</button></td></tr>`;
+    <td class=${isOver ? 'text-danger' : ''}>${used}${most ? ` of ${most}` : ''}</td>
+    <td class="row-actions">${rowMenu(`${plan_name} of ${name}`, [
+      { text: 'End enrollment', icon: 'close', run: () => end(enrolment) },
+    ])}</td></tr>`;
 }
 
 async function deactivate({ id, plan_name }: ServicePlan): Promise<void> {

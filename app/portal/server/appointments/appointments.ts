@@ -157,7 +157,15 @@ async function holdWithDay(
   );
   if (!rows[0]) throw notFound(missing);
   await holdDays(client, companyId, [rows[0].appointment_date, day]);
-  return holdRecord<AppointmentRow>(client, 'appointments', companyId, id, updatedAt, missing);
+  const stored = await holdRecord<AppointmentRow>(client, 'appointments', companyId, id, updatedAt, missing);
+  refuseWhileCharged(stored);
+  return stored;
+}
+
+/** Its card pays what was agreed, for somebody who is to find the appointment as it was. */
+function refuseWhileCharged({ awaits_payment }: AppointmentRow): void {
+  if (awaits_payment)
+    throw new Refusal(409, 'The card for this appointment is being charged. Please try again in a few minutes.');
 }
 
 async function requireMember(client: Transaction, companyId: number, userId: number | null): Promise<void> {
@@ -200,7 +208,9 @@ export async function changeAppointment(author: Author, id: number, body: unknow
 /** The invoice and the money stay. */
 export async function deleteAppointment({ companyId, actor }: Author, id: number): Promise<void> {
   await transaction(async (client) => {
-    const { appointment_date: day, start_time } = await holdAppointment(client, companyId, id);
+    const stored = await holdAppointment(client, companyId, id);
+    refuseWhileCharged(stored);
+    const { appointment_date: day, start_time } = stored;
     await client.query('DELETE FROM appointments WHERE id = $1', [id]);
     const summary = `Appointment on ${day} at ${start_time} deleted`;
     auditChange(client, companyId, actor, 'appointment', id, 'delete', summary);

@@ -13,9 +13,7 @@ import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { type Columns, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
-import type { Enrolment, ServicePlan } from '../../common/appointments.ts';
-
-const cycles = { monthly: 1, quarterly: 3, annual: 12 } as const;
+import { type Enrolment, monthsOfCycle, type ServicePlan } from '../../common/appointments.ts';
 
 export async function listServicePlans(companyId: number): Promise<ServicePlan[]> {
   const { rows } = await database.query<ServicePlan>(
@@ -38,7 +36,7 @@ function readPlan(body: unknown): Columns {
     currency_code: readText(fields.currency_code)?.slice(0, 3) ?? 'USD',
     max_bookings_per_month: most > 0 ? Math.min(most, 100_000) : null,
     included_services: included === undefined || included === null ? null : JSON.stringify(included),
-    billing_cycle: Object.keys(cycles).find((cycle) => cycle === fields.billing_cycle) ?? 'monthly',
+    billing_cycle: Object.keys(monthsOfCycle).find((cycle) => cycle === fields.billing_cycle) ?? 'monthly',
   };
 }
 
@@ -69,7 +67,7 @@ export async function deactivateServicePlan({ companyId }: Author, id: number): 
 
 /** The day on which so many cycles have passed. A shorter month takes its last day. */
 const afterCycles = (start: string, cycle: string | null, count: number): string =>
-  addMonths(start, (cycles[cycle as keyof typeof cycles] ?? 1) * count);
+  addMonths(start, (monthsOfCycle[cycle as keyof typeof monthsOfCycle] ?? 1) * count);
 
 export async function enrolCustomer({ companyId, actor }: Author, planId: number, body: unknown): Promise<object> {
   const fields = fieldsOf(body);
