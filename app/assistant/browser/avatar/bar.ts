@@ -81,6 +81,8 @@ function drawStrip(): void {
   const choose = (id: string) => () => {
     find('aiAvatarStrip')!.classList.remove('open');
     AIAvatar.setCharacter(id);
+    const next = id === 'none' ? find('aiChatInput') : find('aiAvatarBar')!.querySelector<HTMLElement>('button');
+    next?.focus();
   };
   draw(
     find('aiAvatarStrip')!,

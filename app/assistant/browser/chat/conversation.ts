@@ -30,6 +30,7 @@ function dropConversation(): void {
   cancelSpeech();
   forgetConversation();
   if (!document.getElementById('aiChatMessages')) return;
+  inputField().value = '';
   clearAIConversation();
   setAITyping(false);
 }

@@ -4,6 +4,7 @@ import { addStyles, draw, drawInPlace, html, nothing } from '../../../frame/brow
 import { icon } from '../../../frame/browser/icons.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { readSecureAddress } from '../../../frame/browser/secure-address.ts';
+import { onCompanyChanged, onSignedOut } from '../../../frame/browser/state.ts';
 import { readStored, writeStored } from '../../../frame/browser/storage.ts';
 import { AIAvatar, onCharacterChanged, voiceKey } from '../avatar/character.ts';
 import { applyAssistantName } from '../chat/persona.ts';
@@ -19,7 +20,7 @@ import {
 } from './reading.ts';
 import { getAIVoices, hasEngine, onVoicesLoaded } from './speaking.ts';
 import styles from './voice.css' with { type: 'text' };
-import { type InputState, toggle } from './voice-input.ts';
+import { abandon, type InputState, toggle } from './voice-input.ts';
 import { isWakeOn, stopWakeWord } from './wake-word.ts';
 
 addStyles(styles);
@@ -32,7 +33,14 @@ const find = (id: string) => document.getElementById(id);
 export function mountVoice(): void {
   applyVoiceDefaults();
   for (const follow of [onReadingChanged, onHandsFreeChanged, onCharacterChanged, onVoicesLoaded]) follow(refreshVoice);
+  for (const follow of [onCompanyChanged, onSignedOut]) follow(dropRecording);
   refreshVoice();
+}
+
+function dropRecording(): void {
+  abandon();
+  microphoneState = 'idle';
+  drawEntry();
 }
 
 export function refreshVoice(): void {

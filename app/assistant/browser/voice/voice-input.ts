@@ -54,6 +54,12 @@ export async function toggle(given: Handlers = {}): Promise<void> {
   }
 }
 
+/** What was said belongs to a user and company that are gone. */
+export function abandon(): void {
+  handlers = {};
+  recording?.stop();
+}
+
 /** Opens the microphone, so that the next recording begins at once. */
 export async function prewarm(): Promise<void> {
   if (prewarmed || recording) return;
