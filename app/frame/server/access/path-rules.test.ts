@@ -25,6 +25,8 @@ test('a request target is reduced to the path that the router will run', () => {
     ['/api/accounts%2Fusers', null],
     ['/api/accounts/%252e%252e/users', null],
     ['/api/accounts\\..\\users', null],
+    ['/api/accounts/.\t./users', null],
+    ['/api/accounts/.\n.\r/users', null],
     ['/api/accounts/%5C..', null],
     ['/api/%E0%A4%A', null],
   ];

@@ -3,13 +3,15 @@
 
 /** Dots, slashes and ends of text that are written in disguise. */
 const disguised = /%(2e|2f|5c|00)/i;
+/** Whoever calls an address leaves out its tabs and line breaks, so that dots which they kept apart become steps upwards. */
+const dropped = /\p{Cc}/u;
 
 /**
  * The path that a request target names: decoded, without query, fragment and trailing slashes. Null for whatever is
  * not a plain path of this server, such as absolute addresses, steps upwards and encoded dots or slashes.
  */
 export function comparablePath(target: unknown): string | null {
-  if (typeof target !== 'string') return null;
+  if (typeof target !== 'string' || dropped.test(target)) return null;
   const [encoded = ''] = target.split(/[?#]/, 1);
   const path = decoded(encoded);
   if (!path?.startsWith('/') || disguised.test(encoded) || disguised.test(path)) return null;

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
+import { gzipSync } from 'node:zlib';
 import { startConnectionRelay } from '../../../../tools/testing/connection-relay.ts';
 import { startOtherInstallation } from '../../../../tools/testing/other-installation.ts';
 import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
@@ -52,6 +53,8 @@ const askThrough =
 test('an accountant pairs over the relay, works in the books and loses them at once', async () => {
   const connectionId = await switchedOn();
   const code = await invite(bakery);
+  const stranger = await (await server.register('mallory')).createCompany('Mallory');
+  assert.equal((await stranger.post('/api/relay/toggle', { enabled: false })).status, 403, 'An accountant is expected');
   const paired = await pairAt(firm, connectionId.toLowerCase(), ` ${code.toLowerCase()} `);
   assert.deepEqual([paired.status, paired.body.companyName], [200, 'Bakery']);
   assert.equal(
@@ -129,6 +132,55 @@ test('what a client prints arrives as the file that it is, and what got no answe
   await delay(50);
   const off = await ask('GET', '/api/customers');
   assert.deepEqual([off.status, off.body.error], [503, "Client's computer appears to be off"]);
+});
+
+test('whoever knows the connection gets no further without a grant, whatever they send', async () => {
+  const connectionId = await switchedOn();
+  const stranger = callerWith(relay.url, { 'X-Accountant-Credential': 'eve' });
+  const send = async (relayed: object) => {
+    const answer = await stranger.post('/relay/request', { connectionId, endpoint: '/api/customers', ...relayed });
+    return answer.status;
+  };
+  const signIn = { method: 'POST', payload: { username: 'baker', password: 'correct horse' } };
+  assert.equal(await send({ endpoint: '/api/customers/.\t./login', ...signIn }), 403);
+  const noText = { toString: 1, valueOf: 1 };
+  assert.equal(await send({ targetCompanyId: noText }), 502);
+  assert.equal(await send({ method: noText }), 502);
+  assert.equal(await send({}), 403);
+
+  const guess = (number: number) =>
+    callerWith(server.url, { Via: '1.1 connection-relay', 'X-Accountant-Credential': `guess ${number}` }).post(
+      '/api/accountant-access/accept-from-accountant',
+      { invitationCode: 'ABCDEFGHJKLM' },
+    );
+  const guesses = [];
+  for (let number = 0; number < 11; number += 1) guesses.push((await guess(number)).status);
+  assert.deepEqual([guesses[0], guesses.at(-1)], [404, 429], 'Another credential makes nobody another caller');
+  await query('DELETE FROM attempt_counters');
+});
+
+test("answers that can't be read are no failures of the accountant's own server", async () => {
+  const connectionId = await switchedOn();
+  const { connection } = (await pairAt(firm, connectionId, await invite(bakery))).body;
+  const ask = askThrough(firm, connection);
+  const client = relay.clients.get(connectionId)!;
+  const gzip = gzipSync('{}').toString('base64');
+  const packed = (fields: object) => ({ status: 200, data: { packed: { type: 'text/plain', gzip, ...fields } } });
+  const endless = gzipSync(Buffer.alloc(250_000_000)).toString('base64');
+  for (const [answer, status] of [
+    [packed({ gzip: 'AAAA' }), 502],
+    [packed({ gzip: endless }), 502],
+    [packed({ type: { toString: 1, valueOf: 1 } }), 502],
+    [packed({ disposition: 'inline\r\nSet-Cookie: a=b' }), 502],
+    [{ status: 999, data: {} }, 502],
+    [{ status: 504, data: 'late' }, 504],
+  ] as const) {
+    relay.clients.set(connectionId, { timeout: () => ({ emitWithAck: async () => answer }) } as any);
+    const { status: shown, body } = await ask('POST', '/api/customers', {});
+    assert.deepEqual([shown, body.unanswered], [status, answer.status === 999 ? undefined : true]);
+  }
+  relay.clients.set(connectionId, client);
+  assert.equal((await ask('GET', '/api/customers')).status, 200);
 });
 
 test('a copy of the data elsewhere stays off until somebody switches it on there', async () => {

@@ -1,11 +1,12 @@
 // The way from an accountant's installation to a client's: over the private network, or through the connection relay. The
 // client's server applies its own checks to whatever arrives; nothing here adds authority.
 
+import { fieldsOf } from '../../../../frame/common/field-rules.ts';
 import { branding } from '../../../../frame/server/branding.ts';
 import { refuseInDemo } from '../../../../frame/server/demo.ts';
 import { Refusal } from '../../../../frame/server/refusal.ts';
 import { credentialHeader } from '../../remote-callers.ts';
-import { type CarriedAnswer, largestMessage, readJson, unpackAnswer } from '../relay/envelope.ts';
+import { type CarriedAnswer, largestMessage, readContent, readJson, unpackAnswer } from '../relay/envelope.ts';
 import { credentialFor, ensureRelayConfig, type RelayConfig, relayUrlOf } from '../relay/relay-config.ts';
 import { executeLocally } from '../relay/replay.ts';
 
@@ -68,7 +69,7 @@ async function callDirectly(
       status: answer.status,
       type: answer.headers.get('content-type') ?? '',
       disposition: answer.headers.get('content-disposition'),
-      content: Buffer.from(await answer.arrayBuffer()),
+      content: await readContent(answer),
     };
   } catch (error) {
     throw directlyUnreachable(error);
@@ -99,15 +100,16 @@ async function callOverRelay(connectionId: string, credential: string, request: 
     `[Proxy/relay] ${request.method} → ${connectionId.slice(0, 8)}… for accountant ${credential.slice(0, 8)}…`,
   );
   const answer = await askRelay(body, credential);
-  const data = readJson(answer.content) as Record<string, unknown>;
-  if (answer.status === 503 && data.errorType === 'client_offline')
+  const data = readJson(answer.content);
+  const { errorType, retryable } = fieldsOf(data);
+  if (answer.status === 503 && errorType === 'client_offline')
     throw disconnected(
       "Client's computer appears to be off",
       'Their installation is not currently connected to the relay.',
     );
   // The relay has waited for the client in vain.
-  if (answer.status === 504 && !data.retryable) data.unanswered = true;
-  return unpackAnswer({ status: answer.status, data });
+  const isUnanswered = answer.status === 504 && !retryable;
+  return unpackAnswer({ status: answer.status, data: isUnanswered ? { ...fieldsOf(data), unanswered: true } : data });
 }
 
 async function askRelay(body: string, credential: string): Promise<{ status: number; content: Buffer }> {
@@ -120,7 +122,7 @@ async function askRelay(body: string, credential: string): Promise<{ status: num
       redirect: 'manual',
       signal: AbortSignal.timeout(relayTimeoutMs),
     });
-    return { status: answer.status, content: Buffer.from(await answer.arrayBuffer()) };
+    return { status: answer.status, content: await readContent(answer) };
   } catch (error) {
     console.error('[Proxy/relay] Relay request failed:', (error as Error).message);
     throw disconnected(

@@ -1,7 +1,7 @@
 // How an invitation's code brings an accountant's installation and a client's together.
 
 import { limitGuesses, networkOf } from '../../../../admin/server/attempts.ts';
-import { fieldsOf, textOrNull } from '../../../../frame/common/field-rules.ts';
+import { fieldsOf, textOrNull, validateEmail } from '../../../../frame/common/field-rules.ts';
 import { requireLocalPerson } from '../../../../frame/server/access/guards.ts';
 import { branding } from '../../../../frame/server/branding.ts';
 import { database, query, transaction } from '../../../../frame/server/database.ts';
@@ -63,7 +63,8 @@ async function admitAccountant(call: Call): Promise<object> {
   const grant = await claimCode(isRelayed ? digestOf(credential) : networkOf(call.ip), {
     code: invitationCode,
     credential,
-    email: textOrNull(accountantEmail) ?? '',
+    // It stands at each change that they make.
+    email: validateEmail(accountantEmail) ? String(accountantEmail) : '',
     transport: isRelayed ? 'relay' : 'tailscale',
   });
   return {
@@ -77,16 +78,15 @@ async function admitAccountant(call: Call): Promise<object> {
 
 /**
  * Whoever guesses is held up by where they are. What comes over the relay all comes from this computer, so there it is the
- * credential, which anybody can change: hence the limit for all of them.
+ * credential, which anybody can change: hence the limit for all of them. It is high, since whoever reaches it on purpose keeps
+ * everybody else out, and a code stands against many more guesses.
  */
 async function claimCode(
   guesser: string,
   acceptance: { code: unknown; credential: string; email: string; transport: 'relay' | 'tailscale' },
 ): Promise<Grant> {
-  const limits = [
-    { key: `pairing ${guesser}`, most: 10 },
-    { key: 'pairing', most: 200 },
-  ];
+  const limits = [{ key: `pairing ${guesser}`, most: 10 }];
+  if (acceptance.transport === 'relay') limits.push({ key: 'pairing over the relay', most: 5000 });
   const isOpen = await limitGuesses(limits, () => findOpenInvitation(database, acceptance.code, 'accountant'));
   const grant =
     isOpen && (await transaction((client) => acceptInvitation(client, { ...acceptance, kind: 'accountant' })));

@@ -13,7 +13,8 @@ export function passOn({ reply }: Pick<Call, 'reply'>, answer: CarriedAnswer): F
   reply.header('X-Content-Type-Options', 'nosniff');
   if (disposition) reply.header('Content-Disposition', disposition);
   // An empty answer stays what its status says, and a redirection leads nowhere from here.
-  const shown = status >= 300 && status < 400 ? 502 : status === 204 ? 200 : status;
+  const isUsual = (status >= 200 && status < 300) || (status >= 400 && status < 600);
+  const shown = !isUsual ? 502 : status === 204 ? 200 : status;
   if (content.length === 0) return reply.status(shown).type(jsonType).send('{}');
   return reply
     .status(shown)

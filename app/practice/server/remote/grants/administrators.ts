@@ -9,6 +9,22 @@ export async function requireAdministrator(call: SignedInCall, companyId: number
   throw forbidden('Only an administrator of this company can decide who gets into its books from outside.');
 }
 
+/** Whether other administrators have let somebody in, or wait for somebody whom they have invited. */
+export async function othersExpectAccountants(call: SignedInCall): Promise<boolean> {
+  if (isInstallationAdminRequest(call)) return false;
+  const { rows } = await query(
+    `SELECT FROM accountant_invitations invitation
+     WHERE (status = 'pending' AND expires_at > now() OR status = 'accepted' AND EXISTS (
+         SELECT FROM accountant_connections connection WHERE connection.invitation_id = invitation.id AND is_active
+       )) AND NOT EXISTS (
+         SELECT FROM company_users member JOIN user_roles role ON role.id = member.role_id
+         WHERE member.user_id = $1 AND member.company_id = invitation.company_id AND lower(role_name) = 'admin'
+       ) LIMIT 1`,
+    [call.user.id],
+  );
+  return rows.length > 0;
+}
+
 export interface ActiveGrant {
   id: number;
   company_id: number;

@@ -2,6 +2,7 @@
 import { promisify } from 'node:util';
 import { gunzip, gzip } from 'node:zlib';
 import { fieldsOf } from '../../../../frame/common/field-rules.ts';
+import { Refusal } from '../../../../frame/server/refusal.ts';
 
 export interface ReplayResult {
   status: number;
@@ -42,8 +43,25 @@ export async function unpackAnswer({ status, data }: ReplayResult): Promise<Carr
   const { type, disposition, gzip: packed } = fieldsOf(fieldsOf(data).packed);
   if (typeof packed !== 'string')
     return { status, type: jsonType, disposition: null, content: Buffer.from(JSON.stringify(data ?? {})) };
-  const content = await promisify(gunzip)(Buffer.from(packed, 'base64'), { maxOutputLength: largestAnswer });
-  return { status, type: String(type), disposition: typeof disposition === 'string' ? disposition : null, content };
+  try {
+    const content = await promisify(gunzip)(Buffer.from(packed, 'base64'), { maxOutputLength: largestAnswer });
+    const headers = new Headers({ type: String(type), disposition: String(disposition ?? '') });
+    return { status, type: headers.get('type')!, disposition: headers.get('disposition') || null, content };
+  } catch {
+    throw new Refusal(502, "The client's server gave an answer that can't be read.", { unanswered: true });
+  }
+}
+
+/** The computer that answers may be anybody's: what never ends must not fill the memory of this one. */
+export async function readContent(answer: Response): Promise<Buffer> {
+  const parts: Uint8Array[] = [];
+  let size = 0;
+  for await (const part of answer.body ?? []) {
+    size += part.length;
+    if (size > largestAnswer) throw new Error('The answer is too large.');
+    parts.push(part);
+  }
+  return Buffer.concat(parts);
 }
 
 export function readJson(content: Buffer): unknown {

@@ -3,7 +3,7 @@ import { actorOf, auditChange } from '../../../../frame/server/audit.ts';
 import { query, transaction } from '../../../../frame/server/database.ts';
 import { badRequest, forbidden, notFound } from '../../../../frame/server/refusal.ts';
 import { type CompanyCall, pathId, type Route, type SignedInCall } from '../../../../frame/server/routes.ts';
-import { activeGrants, requireAdministrator } from '../grants/administrators.ts';
+import { activeGrants, othersExpectAccountants, requireAdministrator } from '../grants/administrators.ts';
 import { endInvitations } from '../grants/invitations.ts';
 import { getRelayStatus, isLineHeld, startRelayAgent, stopRelayAgent } from './relay-agent.ts';
 import { getRelayConfig, relayUrlOf, storeRelaySwitch } from './relay-config.ts';
@@ -85,7 +85,7 @@ async function switchRelay(call: CompanyCall): Promise<object> {
   const isOn = Boolean(call.body.enabled);
   if (isOn && !relayUrlOf(await getRelayConfig()))
     throw badRequest('No connection relay is set up for this installation (RELAY_URL).');
-  if (!isOn && (await activeGrants(call)).some((grant) => !grant.is_own))
+  if (!isOn && (await othersExpectAccountants(call)))
     throw forbidden(
       'Accountants of other companies on this installation use the relay too. Only the primary administrator can switch it off.',
     );
