@@ -55,15 +55,15 @@ export function readTrialBalance(rows: Rows): ReadBalance[] {
     const creditCents = creditSide * readCents(amounts[1]!, sign, accountName) + 0;
     return [balanceOf(accountName, (cells[number] ?? '').trim(), debitCents - creditCents, debitCents, creditCents)];
   });
-  return number < 0 && records.every((record) => numberBehind.test(record.accountName))
-    ? records.map((record) => {
-        const [, accountName, accountNumber] = numberBehind.exec(record.accountName)!;
-        return { ...record, accountName: accountName!, accountNumber: accountNumber! };
-      })
-    : records;
+  const areNumbered = records.filter((record) => numberBehind.test(record.accountName)).length > records.length / 2;
+  if (number >= 0 || !areNumbered) return records;
+  return records.map((record) => {
+    const [, accountName = record.accountName, accountNumber = null] = numberBehind.exec(record.accountName) ?? [];
+    return { ...record, accountName, accountNumber };
+  });
 }
 
-/** 'Sales (200)', where all accounts are written so: of 'Truck Loan (2019)' alone it is a part of the name. */
+/** 'Sales (200)', where most accounts are written so: of 'Truck Loan (2019)' alone it is a part of the name. */
 const numberBehind = /^(.+?)\s*\((\w*\d\w*)\)$/;
 
 function readCents(text: string, sign: DecimalSign, name: string): number {

@@ -54,7 +54,7 @@ export const phase2Template = () => html`<div class="wizard-page qb-phase-view h
     <thead><tr><th class="col-number roomy">Number</th><th>In your old books</th><th class="roomy">Here</th>
       <th class="col-amount amount">Debit</th><th class="col-amount amount">Credit</th><th class="import-balance amount roomy">Balance</th></tr></thead>
     <tbody id="phase2PreviewTableBody"></tbody>
-    <tfoot><tr><td class="roomy"></td><td><span id="p2AccountCount">0</span> accounts <span class="status" id="p2Balanced"></span></td><td class="roomy"></td>
+    <tfoot><tr><td class="roomy"></td><td><span id="p2AccountCount">0</span> accounts&emsp;<span class="status" id="p2Balanced"></span></td><td class="roomy"></td>
       <td class="amount" id="p2TotalDebits"></td><td class="amount" id="p2TotalCredits"></td><td class="roomy"></td></tr></tfoot></table></div></div>
   ${footTemplate(html`<button type="button" class="btn" id="clearPhase2DataBtn" disabled @click=${clearPhase2Data}>Clear</button>
     <button type="button" class="btn btn-primary writes" id="executePhase2Btn" disabled @click=${executePhase2Import}>Set opening balances</button>`)}

@@ -83,9 +83,10 @@ test('trial balances differ in where they name accounts', () => {
   const wholeYear =
     'Account;Debit;Credit;YTD Debit;YTD Credit\nBank;7;;1250.50;\nSales;;7;;1250.50\nTotal;7;7;1250.50;1250.50';
   assert.deepEqual(told(wholeYear), expected);
-  assert.deepEqual(told('Account;Debit;Credit\nBank (090);5;\nSales (200);;5'), [
+  assert.deepEqual(told('Account;Debit;Credit\nBank (090);5;\nSales (200);;4\nRounding;;1'), [
     ['090', 'Bank', 5],
-    ['200', 'Sales', -5],
+    ['200', 'Sales', -4],
+    [null, 'Rounding', -1],
   ]);
   assert.deepEqual(told('Account;Debit;Credit\nTotal Care;5;-\nSales;-;(5)\nTotal;5;(5)'), [
     [null, 'Total Care', 5],

@@ -9,18 +9,17 @@ import { settleDocuments } from './settling.ts';
 import { documentTypes } from './source-types.ts';
 
 /** Entries that a document has, or that are one themselves, as payments of bills are. */
-const hasDocumentSql = `(
-  EXISTS (SELECT FROM invoices WHERE transaction_id = entry.id) OR EXISTS (SELECT FROM bills WHERE transaction_id = entry.id)
-  OR EXISTS (SELECT FROM customer_payments WHERE transaction_id = entry.id)
-  OR EXISTS (SELECT FROM invoice_payments WHERE transaction_id = entry.id)
-  OR EXISTS (SELECT FROM bill_payments WHERE transaction_id = entry.id)
-  OR EXISTS (
-    SELECT FROM transaction_entries line WHERE line.transaction_id = entry.id AND (
-      EXISTS (SELECT FROM invoices WHERE journal_line_id = line.id) OR EXISTS (SELECT FROM bills WHERE journal_line_id = line.id)
-      OR EXISTS (SELECT FROM customer_payments WHERE journal_line_id = line.id)
-    )
-  )
-)`;
+const documentedSql = `
+  SELECT transaction_id AS id FROM invoices WHERE company_id = $1
+  UNION SELECT transaction_id FROM bills WHERE company_id = $1
+  UNION SELECT transaction_id FROM customer_payments WHERE company_id = $1
+  UNION SELECT transaction_id FROM invoice_payments WHERE company_id = $1
+  UNION SELECT transaction_id FROM bill_payments WHERE company_id = $1
+  UNION SELECT transaction_id FROM transaction_entries WHERE id IN (
+    SELECT journal_line_id FROM invoices WHERE company_id = $1
+    UNION ALL SELECT journal_line_id FROM bills WHERE company_id = $1
+    UNION ALL SELECT journal_line_id FROM customer_payments WHERE company_id = $1
+  )`;
 
 interface EntryCounts {
   type: string;
@@ -30,9 +29,9 @@ interface EntryCounts {
 
 async function countEntries(client: Runner, companyId: number, condition = 'TRUE') {
   const { rows } = await client.query<EntryCounts>(
-    `SELECT transaction_type AS type, count(*) FILTER (WHERE ${hasDocumentSql})::integer AS built,
-       count(*) FILTER (WHERE NOT ${hasDocumentSql})::integer AS unbuilt
-     FROM transactions entry
+    `SELECT transaction_type AS type, count(documented.id)::integer AS built,
+       count(*) FILTER (WHERE documented.id IS NULL)::integer AS unbuilt
+     FROM transactions entry LEFT JOIN (${documentedSql}) documented ON documented.id = entry.id
      WHERE company_id = $1 AND NOT is_voided AND transaction_type = ANY ($2) AND ${condition}
      GROUP BY transaction_type`,
     [companyId, Object.values(documentTypes).flat()],
