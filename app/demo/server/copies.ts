@@ -3,6 +3,7 @@ import { openCompany } from '../../admin/server/companies.ts';
 import { readBooks } from '../../backup/server/books-file/read-books.ts';
 import { companyAsJson, describeCompany } from '../../backup/server/company/company-export.ts';
 import { importCompanyCore } from '../../backup/server/company/company-import.ts';
+import { putMembers } from '../../consolidation/server/groups/groups.ts';
 import type { Actor } from '../../frame/server/audit.ts';
 import type { Transaction } from '../../frame/server/database.ts';
 
@@ -66,4 +67,25 @@ async function dropWork(client: Transaction): Promise<void> {
      WHERE relnamespace = pg_my_temp_schema() AND relkind = 'r'`,
   );
   if (rows[0]!.names) await client.query(`DROP TABLE ${rows[0]!.names}`);
+}
+
+/**
+ * Groups stay behind when companies move: the copies of a government's funds get theirs anew, in place of one that they
+ * had.
+ */
+export async function groupAnew(
+  client: Transaction,
+  told: readonly ToldCompany[],
+  ids: readonly number[],
+  owner: Actor,
+): Promise<void> {
+  await client.query('DELETE FROM consolidation_groups WHERE parent_company_id = $1', [ids[0]]);
+  const { rows } = await client.query<{ id: number }>(
+    `INSERT INTO consolidation_groups (name, owner_user_id, parent_company_id, group_type, fund_accounting_enabled)
+     SELECT name, $1, $2, group_type, fund_accounting_enabled FROM consolidation_groups WHERE parent_company_id = $3
+     RETURNING id`,
+    [owner.id, ids[0], told[0]!.id],
+  );
+  const members = ids.map((company_id) => ({ company_id, ownership_pct: null, acquired_date: null }));
+  for (const { id } of rows) await putMembers(client, id, members);
 }

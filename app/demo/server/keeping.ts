@@ -9,7 +9,7 @@ import { fillPool, recycle } from './pool.ts';
 import { DEMO_USER, refreshShared } from './shared-company.ts';
 import { RIVERSTONE_CONSULTING } from './templates/businesses.ts';
 import type { DemoTemplate } from './templates/template.ts';
-import { ALL_TEMPLATES } from './templates/templates.ts';
+import { TOLD_TEMPLATES } from './templates/templates.ts';
 import { tellStories } from './told-stories.ts';
 
 export const demoJob: Job = {
@@ -34,7 +34,7 @@ async function keep(): Promise<void> {
   await removeVisitors();
   await tellStories([RIVERSTONE_CONSULTING]);
   await fillPool();
-  for (const template of ALL_TEMPLATES) await tellIfPossible(template);
+  for (const template of TOLD_TEMPLATES) await tellIfPossible(template);
   await renewShared();
   await recycleOutdated();
   await fillPool();
@@ -56,7 +56,7 @@ async function renewShared(): Promise<void> {
     `UPDATE demo_stories SET is_shared = true WHERE NOT is_shared RETURNING story`,
   );
   const stories = new Set(rows.map(({ story }) => story));
-  await refreshShared(ALL_TEMPLATES.filter(({ key }) => stories.has(key)));
+  await refreshShared(TOLD_TEMPLATES.filter(({ key }) => stories.has(key)));
 }
 
 /** Sandboxes that wait since yesterday tell yesterday's story. */

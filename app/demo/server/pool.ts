@@ -4,7 +4,7 @@ import { hashPassword } from '../../admin/server/passwords.ts';
 import { todayLocal } from '../../frame/common/local-dates.ts';
 import { query, type Transaction, transaction } from '../../frame/server/database.ts';
 import { numberSetting } from '../../frame/server/settings.ts';
-import { copyCompany, holdStory } from './copies.ts';
+import { copyCompany, groupAnew, holdStory } from './copies.ts';
 import { createDemoUser } from './demo-users.ts';
 import { RIVERSTONE_CONSULTING } from './templates/businesses.ts';
 import { SANDBOX_TEMPLATES } from './templates/templates.ts';
@@ -58,7 +58,9 @@ async function addStory(client: Transaction, sandbox: Sandbox, story: string): P
   const told = await holdStory(client, story);
   if (told.length === 0) return null;
   const ids: number[] = [];
-  for (const company of told) ids.push(await copyCompany(client, company, { id: sandbox.user_id, ip: '' }));
+  const actor = { id: sandbox.user_id, ip: '' };
+  for (const company of told) ids.push(await copyCompany(client, company, actor));
+  await groupAnew(client, told, ids, actor);
   await client.query('UPDATE demo_pool SET stories = stories || $2::text WHERE id = $1', [sandbox.id, story]);
   return ids[0]!;
 }

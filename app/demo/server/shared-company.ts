@@ -3,7 +3,7 @@ import { hashPassword } from '../../admin/server/passwords.ts';
 import type { Actor } from '../../frame/server/audit.ts';
 import { query, type Transaction, transaction } from '../../frame/server/database.ts';
 import { Refusal } from '../../frame/server/refusal.ts';
-import { copyBooks, copyCompany, holdStory } from './copies.ts';
+import { copyBooks, copyCompany, groupAnew, holdStory } from './copies.ts';
 import { createDemoUser } from './demo-users.ts';
 import { RIVERSTONE_CONSULTING } from './templates/businesses.ts';
 import type { DemoTemplate } from './templates/template.ts';
@@ -44,18 +44,20 @@ export async function refreshShared(
 
 async function refreshStory(client: Transaction, story: string, owner: Actor, isHosted: boolean): Promise<void> {
   await client.query("SELECT pg_advisory_xact_lock(hashtext('shared demo'))");
-  for (const told of await holdStory(client, story)) {
+  const companies = await holdStory(client, story);
+  const ids: number[] = [];
+  for (const told of companies) {
     const { rows } = await client.query<{ id: number }>(
       `SELECT company.id FROM companies company JOIN company_users ON company_id = company.id AND user_id = $1
        WHERE name = $2 AND company.is_demo ORDER BY company.id LIMIT 1 FOR UPDATE OF company`,
       [owner.id, told.name],
     );
-    if (rows[0]) await copyBooks(client, told, rows[0].id, owner, isHosted);
-    else {
-      const id = await copyCompany(client, told, owner, isHosted);
-      if (isHosted) await takeAdministration(client, id, owner);
-    }
+    const id = rows[0]?.id ?? (await copyCompany(client, told, owner, isHosted));
+    if (rows[0]) await copyBooks(client, told, id, owner, isHosted);
+    else if (isHosted) await takeAdministration(client, id, owner);
+    ids.push(id);
   }
+  if (ids.length > 0) await groupAnew(client, companies, ids, owner);
 }
 
 /** Nobody administers what belongs to all visitors. */

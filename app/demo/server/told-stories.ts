@@ -34,6 +34,7 @@ async function tellAnew(template: DemoTemplate): Promise<void> {
   const others = await tellStory({ token, monthCount: numberSetting('DEMO_MONTHS', 12), seed: 7 }, id, template);
   await transaction(async (client) => {
     const companyIds = [id, ...others];
+    await client.query('SET CONSTRAINTS ALL DEFERRED');
     await client.query('DELETE FROM companies WHERE id IN (SELECT company_id FROM demo_stories WHERE story = $1)', [
       template.key,
     ]);
@@ -67,9 +68,13 @@ async function openStoryteller(): Promise<{ actor: Actor; token: string }> {
 
 /** What a server had begun to tell when it was ended. */
 async function removeAbandoned(storytellerId: number): Promise<void> {
-  await query('DELETE FROM companies WHERE created_by = $1 AND id NOT IN (SELECT company_id FROM demo_stories)', [
-    storytellerId,
-  ]);
+  await transaction(async (client) => {
+    await client.query('SET CONSTRAINTS ALL DEFERRED');
+    await client.query(
+      'DELETE FROM companies WHERE created_by = $1 AND id NOT IN (SELECT company_id FROM demo_stories)',
+      [storytellerId],
+    );
+  });
 }
 
 /** For an ordinary installation, which keeps the copy only. */

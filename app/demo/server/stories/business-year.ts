@@ -95,7 +95,7 @@ async function takePayments(teller: Teller, owed: Owed[], month: string): Promis
   const checks: number[] = [];
   for (const invoice of due.toSorted((one, other) => one.paid_on!.localeCompare(other.paid_on!))) {
     owed.splice(owed.indexOf(invoice), 1);
-    const isCheck = teller.random(3) === 0;
+    const isCheck = teller.random(3) === 0 && teller.hasAccount('1250');
     const payment = await teller.post(`invoices/${invoice.id}/payment`, {
       amount: invoice.amount,
       payment_date: invoice.paid_on,
@@ -188,6 +188,7 @@ async function payStaff(teller: Teller, { employees }: Cast, month: string): Pro
     });
     await teller.post('payroll/paycheck', {
       ...{ employee_id, pay_date, gross, bank_account_id: teller.account('1000') },
+      wage_account_id: teller.account('6000'),
       lines: [
         ...Object.entries(withheld).map(part('withholding')),
         ...Object.entries(ofEmployer).map(part('employer')),
@@ -204,7 +205,7 @@ const cardPurchases = [
 ];
 
 async function spendByCard(teller: Teller, month: string): Promise<void> {
-  const usual = teller.template.monthly['6500']!;
+  const usual = teller.template.monthly['6500'] ?? 400;
   let spent = 0;
   for (const { day, account, description, share } of cardPurchases) {
     const transaction_date = dayOf(month, day);

@@ -44,6 +44,11 @@ export async function introduce(teller: Teller): Promise<Cast> {
 }
 
 async function nameAccounts(teller: Teller): Promise<void> {
+  if (teller.template.usualAccounts) {
+    const card = { accountNumber: '2150', accountName: 'Purchasing Card', accountType: 'Credit Card' };
+    await teller.post('accounts', card);
+    await teller.readAccounts();
+  }
   for (const [number, account_name] of Object.entries(teller.template.accounts ?? {}))
     await teller.put(`accounts/${teller.account(number)}`, { account_name });
 }

@@ -121,9 +121,12 @@ async function planBudget(teller: Teller): Promise<void> {
     notes: `Annual operating budget for ${teller.template.name}`,
   });
   const months = Array.from({ length: 12 }, (_, index) => addMonths(`${year}-01-01`, index));
-  const lines = Object.entries(teller.template.monthly).flatMap(([number, amount]) =>
+  const amounts = new Map<number, number>();
+  for (const [number, amount] of Object.entries(teller.template.monthly))
+    amounts.set(teller.account(number), (amounts.get(teller.account(number)) ?? 0) + amount);
+  const lines = [...amounts].flatMap(([account_id, amount]) =>
     months.map((period_start) => ({
-      account_id: teller.account(number),
+      account_id,
       ...{ period_start, period_end: addDays(addMonths(period_start, 1), -1), amount },
     })),
   );

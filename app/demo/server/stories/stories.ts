@@ -1,24 +1,44 @@
 // Each company of the demo has a story: what it has done until today.
-import type { DemoTemplate } from '../templates/template.ts';
+import type { DemoTemplate, StoryKind } from '../templates/template.ts';
 import { bringBankLines, proveStatements } from './bank.ts';
 import { tellYear } from './business-year.ts';
 import { creditVendors, memorize, order, writeEstimates } from './papers.ts';
 import { type Cast, introduce } from './people-and-things.ts';
 import { borrowAndInsure, buyAssets, plan } from './planning.ts';
 import { openTeller, type Teller, type Telling } from './teller.ts';
+import {
+  build,
+  careForChildren,
+  openFunds,
+  practiceLaw,
+  raiseMoney,
+  sellAndLetHomes,
+  sellTravel,
+  worship,
+} from './trades.ts';
 import { agreeOnService, askForMoney, drive, keepHours } from './work.ts';
+
+/** What a kind of company has that others don't. Some answer which further companies that has made. */
+const beside: Readonly<Record<StoryKind, (teller: Teller, cast: Cast) => Promise<unknown>>> = {
+  business: async () => {},
+  nonprofit: raiseMoney,
+  government: openFunds,
+  church: worship,
+  law: practiceLaw,
+  travel: sellTravel,
+  'real estate': sellAndLetHomes,
+  preschool: careForChildren,
+  construction: build,
+};
 
 /** Answers which further companies the story has made. */
 export async function tellStory(telling: Telling, companyId: number, template: DemoTemplate): Promise<number[]> {
   const teller = await openTeller(telling, companyId, template);
-  await tellBusiness(teller, await introduce(teller));
-  return [];
-}
-
-async function tellBusiness(teller: Teller, cast: Cast): Promise<void> {
+  const cast = await introduce(teller);
   await buyAssets(teller);
   await tellYear(teller, cast);
   await borrowAndInsure(teller);
+  const others = await beside[template.kind](teller, cast);
   await proveStatements(teller);
   await writeEstimates(teller, cast);
   await order(teller, cast);
@@ -30,4 +50,5 @@ async function tellBusiness(teller: Teller, cast: Cast): Promise<void> {
   await agreeOnService(teller, cast);
   await plan(teller);
   await bringBankLines(teller);
+  return Array.isArray(others) ? others : [];
 }

@@ -17,8 +17,9 @@ export interface Teller {
   patch(path: string, body?: object): Promise<any>;
   /** The same sequence in each telling. */
   random(limit: number): number;
-  /** The account's id, by its number. */
+  /** The account's id, by the number that firms have for it. */
   account(number: string): number;
+  hasAccount(number: string): boolean;
   /** To be called after accounts were added. */
   readAccounts(): Promise<void>;
   /** The same in another company of the same user. */
@@ -56,10 +57,11 @@ export async function openTeller(telling: Telling, companyId: number, template: 
     patch: (path, body = {}) => ask('PATCH', path, body),
     random: randomNumbers(telling.seed),
     account(number) {
-      const id = accounts.get(number);
+      const id = accounts.get(template.usualAccounts?.[number] ?? number);
       if (id === undefined) throw new Error(`${template.name} has no account ${number}`);
       return id;
     },
+    hasAccount: (number) => accounts.has(number),
     async readAccounts() {
       for (const { id, account_number } of await ask('GET', 'accounts')) accounts.set(account_number, id);
     },

@@ -42,8 +42,12 @@ export interface DemoTemplate {
   kind: StoryKind;
   industry: string;
   reporting_standard?: 'fasb_958' | 'gasb';
-  /** Of a government's own company; its further funds are companies beside it. */
+  /** Of a government's own company. */
   fund_type?: string;
+  /** Its further funds, which are companies beside it. */
+  funds?: readonly { name: string; fund_type: string }[];
+  /** Which accounts of its chart stand for those that firms have under these numbers. */
+  usualAccounts?: Readonly<Record<string, string>>;
   /** Where it is, as `parties` takes it. */
   town: Town;
   customers: readonly DemoParty[];
