@@ -48,12 +48,23 @@ export async function copyBooks(
   actor: Actor,
   goesOn = true,
 ): Promise<void> {
-  const metadata = { ...(await describeCompany(client, told.id, told.created_by)), people: {} };
-  const text = await Array.fromAsync(companyAsJson(client, told.id, metadata));
-  await importCompanyCore(client, readBooks(piecesOf(text)), {
+  await importCompanyCore(client, readBooks(piecesOf(await readTold(client, told))), {
     ...{ targetCompanyId: companyId, actor, overwriteExisting: true, goesOn },
   });
   await dropWork(client);
+}
+
+/** By name, since the next day's telling takes the place of the last one. */
+const texts = new Map<string, { id: number; text: string[] }>();
+
+/** Nobody changes what was put aside, so it is read once for all its copies. */
+async function readTold(client: Transaction, { id, name, created_by }: ToldCompany): Promise<string[]> {
+  const known = texts.get(name);
+  if (known?.id === id) return known.text;
+  const metadata = { ...(await describeCompany(client, id, created_by)), people: {} };
+  const text = await Array.fromAsync(companyAsJson(client, id, metadata));
+  texts.set(name, { id, text });
+  return text;
 }
 
 async function* piecesOf(text: readonly string[]): AsyncGenerator<string> {

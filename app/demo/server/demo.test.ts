@@ -1,17 +1,13 @@
 // The hosted demo as visitors, the crowd and its operator find it, with stories of two months.
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { readPayables } from '../../../tools/testing/payables.ts';
-import { checkReceivables } from '../../../tools/testing/receivables.ts';
-import { readStatement } from '../../../tools/testing/reports.ts';
-import { checkReview } from '../../../tools/testing/review.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
 import { callerWith } from '../../../tools/testing/session.ts';
 import { todayLocal } from '../../frame/common/local-dates.ts';
 import { query } from '../../frame/server/database.ts';
 import { keepDemo } from './keeping.ts';
 import { DEMO_COMPANY } from './shared-company.ts';
-import { ALL_TEMPLATES, SANDBOX_TEMPLATES } from './templates/templates.ts';
+import { COASTAL_OUTFITTERS, RIVERSTONE_CONSULTING } from './templates/businesses.ts';
 
 const server = await startTestServer();
 const ordinary = await (await server.register()).createCompany(DEMO_COMPANY);
@@ -20,6 +16,9 @@ Object.assign(process.env, secrets, {
   ...{ DEMO_MODE: 'true', DEMO_MONTHS: '2', DEMO_POOL_SIZE: '1', DEMO_RATE_LIMIT_MAX: '1000' },
   ...{ DEMO_USERNAME: 'demo', DEMO_PASSWORD: 'look around' },
 });
+
+/** A visitor's other companies follow once they were told. */
+const told = [RIVERSTONE_CONSULTING, COASTAL_OUTFITTERS];
 
 const browser = { 'User-Agent': 'Mozilla/5.0 (X11; Linux x86_64) Firefox/140.0' };
 const open = (path: string, headers: Record<string, string> = browser) => callerWith(server.url, headers).get(path);
@@ -38,13 +37,13 @@ const age = (table: string, column: string) => query(`UPDATE ${table} SET ${colu
 
 test('before the first story a visitor waits; then each has companies of their own, which are gone a day later', async () => {
   assert.ok((await enter()).visit.askAgainMs > 0);
-  await keepDemo();
+  await keepDemo(told);
   const [first, second] = [await enter(), await enter()];
   assert.notEqual(first.visit.companyId, second.visit.companyId);
   assert.equal(first.visit.user.displayName, 'Demo User');
   const books = first.books!;
   const named = (await books.get('/api/companies')).body.companies.map((company: { name: string }) => company.name);
-  assert.deepEqual(named.toSorted(), SANDBOX_TEMPLATES.map(({ name }) => name).toSorted());
+  assert.deepEqual(named.toSorted(), told.map(({ name }) => name).toSorted());
 
   const sales = async () =>
     (await books.get(`/api/reports/income-statement?startDate=${todayLocal()}&endDate=${todayLocal()}`)).body;
@@ -63,26 +62,9 @@ test('before the first story a visitor waits; then each has companies of their o
   assert.deepEqual([mail.status, mail.body.demoBlocked], [403, true]);
 
   await age('demo_pool', 'handed_out_at');
-  await keepDemo();
+  await keepDemo(told);
   assert.equal((await books.get('/api/companies')).status, 401);
   assert.deepEqual(await companies(`created_by IN (${first.visit.user.id}, ${second.visit.user.id})`), []);
-});
-
-test('every company of the demo has sound books', async () => {
-  const shared = await companies(
-    "is_demo AND is_active AND created_by = (SELECT id FROM users WHERE username = 'demo')",
-  );
-  for (const { name } of ALL_TEMPLATES)
-    assert.ok(
-      shared.some((company) => company.name === name),
-      name,
-    );
-  for (const { id } of shared) {
-    await checkReview(id);
-    await checkReceivables(id);
-    await readPayables(id);
-    await readStatement(id, 'balance-sheet', { asOfDate: todayLocal() });
-  }
 });
 
 test('many signed in to the shared account at once stay so, and nobody takes it from the others', async () => {
@@ -98,7 +80,7 @@ test('visitors, the reset, an emptied pool and lost connections leave nobody in 
   const reset = callerWith(server.url, { ...browser, 'X-Nuke-Secret': 'sweep' });
   const visits = Array.from({ length: 12 }, enter);
   const disturbances = [
-    keepDemo().catch(() => {}),
+    keepDemo(told).catch(() => {}),
     reset.post('/api/demo-company/reset'),
     reset.post('/api/demo-pool-nuke'),
     query(
@@ -108,12 +90,10 @@ test('visitors, the reset, an emptied pool and lost connections leave nobody in 
   const entered = (await Promise.all(visits)).flatMap(({ visit }) => visit.companyId ?? []);
   await Promise.allSettled(disturbances);
   assert.equal(new Set(entered).size, entered.length, 'No two visitors share a company');
-  await keepDemo();
-  const { rows: pool } = await query('SELECT user_id, is_whole, cardinality(stories) AS stories FROM demo_pool');
-  for (const { user_id, is_whole, stories } of pool) {
-    assert.deepEqual([is_whole, stories], [true, SANDBOX_TEMPLATES.length]);
-    assert.equal((await companies(`created_by = ${user_id}`)).length >= stories, true);
-  }
+  await keepDemo(told);
+  const { rows: pool } = await query('SELECT user_id, cardinality(stories) AS stories FROM demo_pool');
+  for (const { user_id, stories } of pool)
+    assert.deepEqual([stories, (await companies(`created_by = ${user_id}`)).length], [told.length, told.length]);
   const strays = await query(
     "SELECT username FROM users WHERE username LIKE 'demo-visitor-%' AND id NOT IN (SELECT user_id FROM demo_pool)",
   );

@@ -23,18 +23,18 @@ export const demoJob: Job = {
 let keeping: Promise<void> | undefined;
 
 /** The start doesn't wait for the first minute: nobody can enter before the first story was told. */
-export function keepDemo(): Promise<void> {
-  keeping ??= keep().finally(() => {
+export function keepDemo(templates: readonly DemoTemplate[] = TOLD_TEMPLATES): Promise<void> {
+  keeping ??= keep(templates).finally(() => {
     keeping = undefined;
   });
   return keeping;
 }
 
-async function keep(): Promise<void> {
+async function keep(templates: readonly DemoTemplate[]): Promise<void> {
   await removeVisitors();
   await tellStories([RIVERSTONE_CONSULTING]);
   await fillPool();
-  for (const template of TOLD_TEMPLATES) await tellIfPossible(template);
+  for (const template of templates) await tellIfPossible(template);
   await renewShared();
   await recycleOutdated();
   await fillPool();

@@ -99,7 +99,10 @@ export async function takeSandbox(): Promise<Sandbox | null> {
   );
   if (rows[0]) return rows[0];
   const told = await query('SELECT FROM demo_stories WHERE story = $1', [RIVERSTONE_CONSULTING.key]);
-  return told.rowCount > 0 ? openSandbox(newSandboxUser(), 'handed out') : null;
+  if (told.rowCount === 0) return null;
+  const sandbox = await openSandbox(newSandboxUser(), 'handed out');
+  completeSandboxes(sandbox.user_id).catch((error) => console.error('A sandbox has to wait for its companies:', error));
+  return sandbox;
 }
 
 export async function fillPool(): Promise<void> {
