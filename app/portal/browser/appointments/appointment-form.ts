@@ -2,7 +2,7 @@
 
 import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
 import { addStyles, draw, html, nothing } from '../../../frame/browser/draw.ts';
-import { field, fillForm, readForm } from '../../../frame/browser/form.ts';
+import { complainAbout, field, fillForm, readForm } from '../../../frame/browser/form.ts';
 import {
   amountField,
   choiceField,
@@ -214,8 +214,12 @@ const cardTag = /\n?\[stripe_pm:pm_\w+\]/g;
 async function save(request_key: string): Promise<unknown> {
   const mode = field('dovariApptPaymentMode').value;
   const { type, percent, off, price } = readPrice();
-  if (!edited && mode === 'prepaid' && !price) throw new Error('Price is required for pre-payment bookings');
-  if (!edited && mode === 'prepaid' && !hasCard) throw new Error('Card form not initialized');
+  if (!edited && mode === 'prepaid' && !price)
+    return complainAbout(field('dovariApptPrice'), 'Price is required for pre-payment bookings');
+  if (!edited && mode === 'prepaid' && !hasCard) {
+    showNotice('Card form not initialized', 'error');
+    return false;
+  }
   let paymentMethod: string | null = null;
   if (!edited && mode !== 'pay_later' && hasCard) {
     paymentMethod = await card.read();

@@ -17,7 +17,7 @@ const { page } = browser;
 
 const cardScript = `window.Stripe = () => ({
   elements: () => ({ create: () => ({ mount(place) { place.textContent = '4242 4242 4242 4242'; }, on() {}, destroy() {} }) }),
-  createPaymentMethod: async () => ({ paymentMethod: { id: 'pm_desk' } }),
+  createPaymentMethod: async () => ({ paymentMethod: { id: 'pm_' + crypto.randomUUID().replaceAll('-', '') } }),
 });`;
 await page.route('https://js.stripe.com/**', (route) =>
   route.fulfill({ contentType: 'text/javascript', body: cardScript }),
@@ -79,6 +79,17 @@ test('a lesson is booked online, the next one at the desk', async () => {
   await browser.notice('generated for $80.00');
   await page.goto(`/?view=dovari&tab=calendar&mode=day&date=${desk}`);
   await page.getByRole('button', { name: '6:00 PM - 7:00 PM Ana Reyes - Private lesson, Invoiced' }).waitFor();
+  await page.getByRole('button', { name: 'New appointment at 8 AM' }).click();
+  await dialog.getByRole('combobox', { name: 'Customer' }).click();
+  await page.keyboard.type('Ana');
+  await page.keyboard.press('Enter');
+  await dialog.getByLabel('Payment').selectOption('prepaid');
+  await dialog.getByText('4242').waitFor();
+  await press('Save appointment');
+  await dialog.getByLabel('Price').fill('35');
+  await press('Save appointment');
+  await browser.notice('Payment of $35.00 successful!');
+  await page.getByRole('button', { name: /^8:00 AM - 9:00 AM Ana Reyes.*Confirmed/ }).waitFor();
   const [invoice] = (await school.get('/api/invoices')).body.invoices ?? (await school.get('/api/invoices')).body;
   assert.equal(invoice.status, 'paid');
 });

@@ -28,14 +28,14 @@ export async function show(pane: HTMLElement): Promise<void> {
     html`${recordPart({
       title: 'Plans',
       heads: html`<th>Plan</th><th class="col-type roomy">Bookings</th><th class="col-type roomy">For</th><th class="col-amount amount">Price</th>
-        <th class="col-status roomy">Status</th><th class="col-action"><span class="visually-hidden">Actions</span></th>`,
+        <th class="col-status roomy">Status</th><th class="col-action folds"><span class="visually-hidden">Actions</span></th>`,
       rows: plans.filter((plan) => plan.price !== null).map(planRow),
       empty: 'A plan has a price and, if you want, a limit of bookings a month.',
     })}
     ${recordPart({
       title: 'Enrolled customers',
       heads: html`<th>Customer</th><th class="roomy">Plan</th><th class="col-type roomy">Period</th>
-        <th class="col-type">Bookings used</th><th class="col-action"><span class="visually-hidden">Actions</span></th>`,
+        <th class="col-type">Bookings used</th><th class="col-action folds"><span class="visually-hidden">Actions</span></th>`,
       rows: enrolments.map(enrolmentRow),
       empty: 'Nobody is enrolled yet.',
     })}
@@ -53,7 +53,7 @@ function planRow(plan: ServicePlan): TemplateResult {
     <td class="roomy">${most ? `${most} a month` : 'No limit'}</td>
     <td class="roomy">each ${cycleWords[billing_cycle] ?? 'month'}</td>${amountCell(price!)}
     <td class="roomy"><span class="status status-${isActive ? 'paid' : 'void'}">${isActive ? 'Offered' : 'Not offered'}</span></td>
-    <td class="row-actions">${rowMenu(name, [
+    <td class="row-actions folds">${rowMenu(name, [
       ...(isActive ? [{ text: 'Enroll a customer', icon: 'add' as const, run: () => dovariEnrollCustomer(id) }] : []),
       { text: 'Edit', icon: 'edit', run: () => dovariOpenPlanModal(plan) },
       ...(isActive ? [{ text: 'Stop offering', icon: 'void' as const, run: () => deactivate(plan) }] : []),
@@ -68,7 +68,7 @@ function enrolmentRow(enrolment: Enrolment): TemplateResult {
   return html`<tr><td class="clip">${name}</td><td class="clip roomy">${plan_name}</td>
     <td class="roomy date">${formatDateDisplay(period_start)} – ${formatDateDisplay(period_end)}</td>
     <td class=${isOver ? 'text-danger' : ''}>${used}${most ? ` of ${most}` : ''}</td>
-    <td class="row-actions">${rowMenu(`${plan_name} of ${name}`, [
+    <td class="row-actions folds">${rowMenu(`${plan_name} of ${name}`, [
       { text: 'End enrollment', icon: 'close', run: () => end(enrolment) },
     ])}</td></tr>`;
 }
