@@ -56,7 +56,7 @@ async function store(
        connection_id integer, relay_event_id text, event_type text, occurred_at timestamptz, payload jsonb
      )
      ON CONFLICT (connection_id, relay_event_id) DO NOTHING`,
-    [companyId, withoutNulls(JSON.stringify(stored))],
+    [companyId, JSON.stringify(stored)],
   );
   return rowCount;
 }
@@ -65,10 +65,3 @@ const readMoment = (value: unknown): string | null => {
   const moment = typeof value === 'string' ? new Date(value) : null;
   return moment && !Number.isNaN(moment.getTime()) ? moment.toISOString() : null;
 };
-
-/** The database takes no zero bytes, which anybody could put into an order's note: all events behind it would wait for ever. */
-function withoutNulls(json: string): string {
-  if (!json.includes('\\u0000')) return json;
-  const clean = (_: string, value: unknown) => (typeof value === 'string' ? value.replaceAll('\0', '') : value);
-  return JSON.stringify(JSON.parse(json, clean));
-}

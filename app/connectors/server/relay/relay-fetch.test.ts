@@ -30,6 +30,7 @@ test('whatever the relay answers is an answer, and only silence is a failure', a
   const relay = createServer((request, response) => {
     seen.push(request.headers);
     if (request.url === '/empty') response.writeHead(204).end();
+    if (request.url === '/texts') response.end(String.raw`["\ud83d\ude00", "cut \ud83d", "a\u0000b", "\\u0000"]`);
     if (request.url === '/page') response.writeHead(502).end('<p>Bad gateway</p>');
   }).listen(0, '127.0.0.1');
   releaseAfterTests(() => {
@@ -43,6 +44,8 @@ test('whatever the relay answers is an answer, and only silence is a failure', a
   assert.deepEqual(await relayFetch('/page', { headers: { 'Content-Type': 'text/plain' } }), page);
   assert.deepEqual([seen[0]!['x-corvanta-install-id'], seen[1]!['content-type']], ['one', 'text/plain']);
   await assert.rejects(relayFetch('/silence', { timeoutMs: 50 }));
+  // What the database can't store would hold up all events behind it.
+  assert.deepEqual((await relayFetch('/texts')).json, ['😀', 'cut \ufffd', 'ab', String.raw`\u0000`]);
 
   await query("UPDATE installation_config SET installation_id = ''");
   await assert.rejects(relayFetch('/empty'), { status: 400 });

@@ -3,6 +3,7 @@
 import { callCloud } from '../../../frame/server/cloud.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
+import { storableJson } from './storable-json.ts';
 
 export interface RelayAnswer {
   ok: boolean;
@@ -52,7 +53,7 @@ export async function relayFetch(path: string, call: RelayCall = {}): Promise<Re
 
 function readJson(text: string): unknown {
   try {
-    return JSON.parse(text);
+    return JSON.parse(storableJson(text));
   } catch {
     return null;
   }

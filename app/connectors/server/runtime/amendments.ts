@@ -13,19 +13,24 @@ export interface Amendment {
   transactionId: number;
   /** Where the money of the sale lies: these lines stay. */
   accountId: number | null;
+  /** What it was for stays on its account: the same service has told of both, and knows better than the order. */
+  keepsAccount?: boolean;
   /** Without a memo the entry keeps its description. */
   entry: Pick<ConnectorEntry, 'lines'> & Partial<Pick<ConnectorEntry, 'memo' | 'reference'>>;
 }
 
 /** Refunds that were booked without a word of tax take it back in the share of the order that is known now. */
-export function refundsOf(order: ConnectorEntry, payment: ListedPayment): Amendment[] {
+export function refundsOf(order: ConnectorEntry, payment: ListedPayment, connectionId: number): Amendment[] {
   const taxes = order.lines.filter((line) => line.memo?.startsWith('Sales tax - '));
   const goods = order.lines.find((line) => !line.isMoney)!;
-  return payment.refunds.flatMap(({ is_itemized, transaction_id, cents }) => {
+  const paid = sumOf(order.lines.filter((line) => line.isMoney));
+  if (paid <= 0) return [];
+  return payment.refunds.flatMap(({ connection_id, is_itemized, transaction_id, cents }) => {
     if (is_itemized || transaction_id === null) return [];
-    const shares = taxes.map((line) => ({ ...line, cents: shareCents(-line.cents, cents, payment.cents) }));
+    const shares = taxes.map((line) => ({ ...line, cents: shareCents(-line.cents, cents, paid) }));
     const lines = [{ ...goods, cents: cents - sumOf(shares) }, ...shares];
-    return [{ transactionId: transaction_id, accountId: payment.account_id, entry: { lines } }];
+    const keepsAccount = connection_id === connectionId;
+    return [{ transactionId: transaction_id, accountId: payment.account_id, keepsAccount, entry: { lines } }];
   });
 }
 
@@ -64,12 +69,14 @@ export async function giveOrderLines(
     [ids],
   );
   const lines = rows.map(({ amount, ...line }): StoredLine => ({ ...line, cents: toCents(amount)! }));
-  for (const { transactionId, accountId, entry } of amendments) {
+  for (const { transactionId, accountId, keepsAccount, entry } of amendments) {
     const stored = entries.find(({ id }) => id === transactionId);
     if (!stored) continue;
     const ofEntry = lines.filter((line) => line.transaction_id === transactionId);
     const money = ofEntry.filter((line) => line.account_id === accountId);
-    const ordered = entry.lines.filter((line) => !line.isMoney);
+    const given = entry.lines.filter((line) => !line.isMoney);
+    const goods = ofEntry.find((line) => line.account_id !== accountId);
+    const ordered = keepsAccount && goods ? [{ ...given[0]!, account_id: goods.account_id }, ...given.slice(1)] : given;
     // Paid in several ways, or only in part: then the order says nothing certain of this payment.
     if (sumOf(money) + sumOf(ordered) !== 0) continue;
     const day = openDay(stored.transaction_date);

@@ -2,6 +2,7 @@
 // by many events, and people see what is wrong with it once.
 import { database, type Runner } from '../../../frame/server/database.ts';
 import type { Job } from '../../../frame/server/jobs.ts';
+import { storableJson } from '../relay/storable-json.ts';
 import type { ConnectionRow, Fields } from './connector.ts';
 
 export interface EventRow {
@@ -104,7 +105,7 @@ export async function addEvents(
      SELECT $1, $2, id, event_type, payload, now()
      FROM jsonb_to_recordset($3::jsonb) AS event (id text, event_type text, payload jsonb)
      ON CONFLICT (connection_id, relay_event_id) DO NOTHING`,
-    [connection.company_id, connection.id, JSON.stringify(events)],
+    [connection.company_id, connection.id, storableJson(JSON.stringify(events))],
   );
 }
 

@@ -166,10 +166,18 @@ async function recordMovements(
     movements.push({ entry, payments, ...(!known && { lines: placeMoney(entry, payments) }) });
   }
   const fresh = movements.filter((movement) => movement.lines);
-  await takeTaxBack(client, fresh);
-  await post(recording, fresh, recorded);
+  const [sales, refunds] = [true, false].map((isSale) =>
+    fresh.filter(({ entry }) => (entry.movement !== 'refund') === isSale),
+  ) as [Movement[], Movement[]];
+  const early = sales.flatMap(({ entry, payments }) =>
+    entry.isItemized ? payments.flatMap((payment) => refundsOf(entry, payment, connection.id)) : [],
+  );
+  await post(recording, sales, recorded);
+  // After the sales: many a refund comes with its own.
+  await takeTaxBack(client, refunds);
+  await post(recording, refunds, recorded);
   await keepPayments(client, companyId, listed);
-  await giveOrderLines(client, author, recording.openDay, amendments);
+  await giveOrderLines(client, author, recording.openDay, [...amendments, ...early]);
 }
 
 /** The payments of all entries by each of their names. What nobody knows yet gets a place in the list. */
@@ -227,7 +235,7 @@ function findTwin(
     );
   if (entry.isItemized && !twin.is_itemized && twin.transaction_id !== null) {
     amendments.push({ transactionId: twin.transaction_id, accountId: twin.account_id, entry });
-    amendments.push(...refundsOf(entry, twin));
+    amendments.push(...refundsOf(entry, twin, connection.id));
     twin.is_itemized = true;
   }
   return { isNew: false, transactionId: twin.transaction_id };
@@ -264,22 +272,29 @@ async function takeTaxBack(client: Transaction, movements: readonly Movement[]):
     ({ entry, payments }) => entry.movement === 'refund' && !entry.isItemized && payments[0]?.transaction_id,
   );
   if (silent.length === 0) return;
-  const { rows } = await client.query<{ transaction_id: number; account_id: number; memo: string; amount: string }>(
-    `SELECT transaction_id, account_id, memo, credit - debit AS amount FROM transaction_entries
-     WHERE transaction_id = ANY ($1) AND memo LIKE 'Sales tax - %' ORDER BY id`,
+  // A sale may have been paid in several ways, of which the refund knows one.
+  const { rows } = await client.query<
+    Record<'memo' | 'amount' | 'paid', string> & Record<'transaction_id' | 'account_id', number>
+  >(
+    `SELECT transaction_id, account_id, memo, credit - debit AS amount, (
+       SELECT COALESCE(sum(debit - credit), 0) FROM transaction_entries money JOIN accounts ON accounts.id = account_id
+       WHERE money.transaction_id = tax.transaction_id AND account_type IN ('Bank', 'Other Current Asset')
+     ) AS paid
+     FROM transaction_entries tax WHERE transaction_id = ANY ($1) AND memo LIKE 'Sales tax - %' ORDER BY id`,
     [silent.map(({ payments }) => payments[0]!.transaction_id)],
   );
   for (const movement of silent) {
     const [sale] = movement.payments;
     const taxes = rows.filter((line) => line.transaction_id === sale!.transaction_id);
-    if (taxes.length === 0 || sale!.cents <= 0) continue;
+    const paid = toCents(taxes[0]?.paid ?? 0)!;
+    if (paid <= 0) continue;
     const [money, goods] = [
       movement.lines!.filter((line) => line.isMoney),
       movement.lines!.find((line) => !line.isMoney)!,
     ];
     const refunded = -money.reduce((sum, line) => sum + line.cents, 0);
     const shares = taxes.map(({ account_id, memo, amount }) => {
-      return { account_id, memo, cents: shareCents(toCents(amount)!, refunded, sale!.cents) };
+      return { account_id, memo, cents: shareCents(toCents(amount)!, refunded, paid) };
     });
     const rest = refunded - shares.reduce((sum, share) => sum + share.cents, 0);
     movement.lines = [...money, { ...goods, cents: rest }, ...shares].filter((line) => line.cents !== 0);
@@ -291,6 +306,7 @@ async function post(
   movements: readonly Movement[],
   recorded: Map<ConnectorEntry, Recorded>,
 ): Promise<void> {
+  if (movements.length === 0) return;
   const { client, connection } = recording;
   const customers = await findCustomers(
     recording,

@@ -46,6 +46,8 @@ test('a WooCommerce order lands where its payment method does, and never on a gu
   assert.deepEqual(build(), [[[4, 11_880], [1, -10_000], [5, -1000], tax]]);
   // The shop's own day counts, whatever Greenwich says.
   assert.equal(woo.normalizeOrder({ ...order, date_paid: '2026-12-31T21:00:00' })!.date, '2026-12-31');
+  const undated = { date_paid: '0000-00-00T00:00:00', date_paid_gmt: null, date_created: '2026-12-30T09:00:00' };
+  assert.equal(woo.normalizeOrder({ ...order, ...undated })!.date, '2026-12-30');
   assert.deepEqual(
     [
       build({ payment_method: 'ppcp-gateway' }),
@@ -66,6 +68,14 @@ test('a WooCommerce order lands where its payment method does, and never on a gu
     [1, 5000],
   ];
   assert.deepEqual(refund({ amount: '54.00', ...items }), [[...back, [3, 400, 'Sales tax - State 8%']]]);
+  // Rounded lines may miss the amount by a cent. They still say what came back: no shipping.
+  assert.deepEqual(refund({ amount: '54.01', ...items }), [
+    [
+      [4, -5401],
+      [1, 5001],
+      [3, 400, 'Sales tax - State 8%'],
+    ],
+  ]);
   // Over an amount alone, it has the shares of its order.
   assert.deepEqual(refund({ amount: '11.88' }), [
     [
@@ -107,6 +117,14 @@ test('a Square order is debited tender by tender', () => {
     ],
     ['mapping_incomplete', 'parts_do_not_add_up', [], 'mapping_incomplete'],
   );
+  // Given away: the entry is there for the goods to leave with.
+  const free = { total_money: usd(0), total_tax_money: usd(0), total_discount_money: usd(2300) };
+  assert.deepEqual(build([], free), [
+    [
+      [1, -2300],
+      [1, 2300],
+    ],
+  ]);
   const refund = { id: 'r', status: 'COMPLETED', destination_type: 'CASH', amount_money: usd(700) };
   const built = square.buildRefundEntry(square.normalizeRefund(refund)!, mapping, options);
   assert.deepEqual(linesOf(built), [

@@ -46,8 +46,27 @@ const sumTaxes = (lines: readonly Fields[]) =>
     (tax) => centsOf(tax.price),
   );
 
+/** An order that was paid and has its refunds by now: the notice of the payment, or of a refund, may have got lost. */
+export function buildOrderEntries(order: Fields, mapping: AccountMapping, options: BuildOptions): BuildResult {
+  const sale = buildOrderEntry(order, mapping, options);
+  if (!sale.ok || sale.entries.length === 0) return sale;
+  const refunds = listOf(order.refunds).map((refund) =>
+    buildRefundEntry({ order_id: order.id, ...refund }, mapping, options),
+  );
+  return {
+    ok: true,
+    entries: [...sale.entries, ...refunds.flatMap((refund) => (refund.ok ? refund.entries : []))],
+    skipped: refunds.filter((refund) => !refund.ok),
+  };
+}
+
+function isPaid({ financial_status: status, total_outstanding }: Fields): boolean {
+  const isRefunded = status === 'partially_refunded' || status === 'refunded';
+  return status === 'paid' || (isRefunded && centsOf(total_outstanding) === 0);
+}
+
 export function buildOrderEntry(order: Fields, mapping: AccountMapping, options: BuildOptions): BuildResult {
-  if (order.financial_status !== 'paid') return nothingToPost;
+  if (!isPaid(order)) return nothingToPost;
   const name = `Order ${readText(order.name) ?? order.id}`;
   const foreign = foreignCurrency(name, String(order.currency ?? 'USD').toUpperCase(), options.base_currency);
   if (foreign) return foreign;
@@ -192,7 +211,7 @@ function readItem({ type, amount, fee, source_order_id }: Fields): PayoutItem {
 }
 
 const asItIs = (payload: Fields) => (readText(payload.id) ? payload : null);
-const order = { type: 'order', normalize: asItIs, build: buildOrderEntry };
+const order = { type: 'order', normalize: asItIs, build: buildOrderEntries };
 
 export const shopify: Connector = {
   slug: 'shopify',

@@ -168,7 +168,8 @@ function partLines(
   const sales = accountOf(mapping, 'sales_account_id')!;
   const taxAccount = accountOf(mapping, 'tax_payable_account_id');
   const tipAccount = accountOf(mapping, 'tip_account_id');
-  const discountAccount = accountOf(mapping, 'discount_account_id');
+  // What is given away for nothing needs an entry, too: its goods leave the shelf.
+  const discountAccount = accountOf(mapping, 'discount_account_id') ?? (total === 0 ? sales : null);
   if (tax !== 0 && taxAccount === null) return unmapped(`${what} has sales tax`, 'Sales tax collected');
   if (tip !== 0 && tipAccount === null) return unmapped(`${what} has a tip`, 'Tips collected');
   const ownDiscount = discountAccount === null ? 0 : discount;
@@ -193,7 +194,7 @@ export function buildOrderEntry(order: SquareOrder, mapping: AccountMapping, opt
   if (order.state !== 'COMPLETED') return nothingToPost;
   const name = `Square order ${order.number}`;
   // A return is an order of its own, which its refund records.
-  if (order.tenders.length === 0 && order.total === 0) return nothingToPost;
+  if (order.returns.length > 0 && order.total === 0) return nothingToPost;
   const foreign = foreignCurrency(name, order.currency, options.base_currency);
   if (foreign) return foreign;
   const paid: ConnectorLine[] = [];

@@ -1,6 +1,7 @@
 // Orders and refunds of a WooCommerce shop. It knows what was sold and which gateway took the money, and nothing of fees and
 // payouts: these come from the gateway.
 import { readText } from '../../../frame/common/body-columns.ts';
+import { isCalendarDate } from '../../../frame/common/dates.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { toLocalDateStr } from '../../../frame/common/local-dates.ts';
 import { shareCents } from '../../../frame/common/money.ts';
@@ -67,6 +68,7 @@ export interface WooRefund {
   shipping: number;
   fees: number;
   tax: number;
+  line_count: number;
   /** By the ids of the order's taxes. */
   taxes: ReadonlyMap<string, number>;
   order: WooOrder | null;
@@ -104,8 +106,14 @@ export const normalizeOrder = (given: unknown): WooOrder | null => {
 
 /** The shop's own day: by Greenwich, the evening of December 31 would be in the next year. */
 function dayOf(local: unknown, greenwich: unknown): string | null {
-  if (typeof local === 'string' && local) return local.slice(0, 10);
-  return (typeof greenwich === 'string' && greenwich && toLocalDateStr(`${greenwich.replace(/Z$/, '')}Z`)) || null;
+  const moment = readDay(greenwich) && toLocalDateStr(`${String(greenwich).replace(/Z$/, '')}Z`);
+  return readDay(local) ?? (moment || null);
+}
+
+/** WordPress writes a day that it doesn't know as zeros. */
+function readDay(moment: unknown): string | null {
+  const day = typeof moment === 'string' ? moment.slice(0, 10) : null;
+  return isCalendarDate(day) ? day : null;
 }
 
 export function normalizeRefund(given: unknown, parent: unknown): WooRefund | null {
@@ -126,11 +134,12 @@ export function normalizeRefund(given: unknown, parent: unknown): WooRefund | nu
     id,
     order_id: readText(refund.order_id) ?? readText(refund.parent_id) ?? order?.id ?? null,
     amount: Math.abs(centsOf(refund.amount)),
-    date: (readText(refund.date_created_gmt) ?? readText(refund.date_created))?.slice(0, 10) ?? null,
+    date: readDay(refund.date_created_gmt) ?? readDay(refund.date_created),
     items_goods: items_goods!,
     shipping: shipping!,
     fees: fees!,
     tax: sumOf<Fields>(lines.flat(), (line) => Math.abs(centsOf(line.total_tax))),
+    line_count: lines.flat().length,
     taxes,
     order,
   };
@@ -248,7 +257,8 @@ export function buildRefundEntry(refund: WooRefund, mapping: AccountMapping, opt
 /** What a refund takes back. One over an amount alone has the shares of its order. */
 function partsOf(refund: WooRefund, order: WooOrder): { tax: number; shipping: number; taxes: TaxPart[] } {
   const { amount, shipping, tax } = refund;
-  if (refund.items_goods + shipping + refund.fees + tax === amount) {
+  // Lines are rounded one by one, as those of the order are.
+  if (Math.abs(refund.items_goods + shipping + refund.fees + tax - amount) <= refund.line_count) {
     const taxes = order.taxes.map((part) => ({ ...part, cents: refund.taxes.get(part.id) ?? 0 }));
     return { tax, shipping, taxes };
   }
