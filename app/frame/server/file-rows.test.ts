@@ -10,14 +10,17 @@ import { readSheetAsRows } from './file-rows.ts';
 
 test('a spreadsheet that unpacks to more than it may is refused before it does, even when it lies', async () => {
   const book = utils.book_new();
-  utils.book_append_sheet(book, utils.aoa_to_sheet([['Rent', 1200.5, new Date('2026-03-01')]], { UTC: true }));
+  utils.book_append_sheet(
+    book,
+    utils.aoa_to_sheet([['Rent', 1200.5, new Date('2026-03-01'), 0.1 + 0.2 - 0.3]], { UTC: true }),
+  );
   const plain: Buffer = write(book, { type: 'buffer', bookType: 'xlsx', compression: true });
   const path = join(makeTestFolder(), 'list.xlsx');
   const read = (content: Uint8Array) => {
     writeFileSync(path, content);
     return readSheetAsRows(path);
   };
-  assert.deepEqual(await read(plain), [['Rent', '1200.5', '2026-03-01']]);
+  assert.deepEqual(await read(plain), [['Rent', '1200.5', '2026-03-01', '0']]);
 
   const megabyte = 1024 ** 2;
   /** The spreadsheet with this sheet, of which it says that it has another size. */

@@ -77,6 +77,8 @@ function unpack(content: Buffer): Uint8Array {
 }
 
 function textOf(cell: unknown): string {
+  // A sum of cents may be 5.6e-17 there, where people see 0.00.
+  if (typeof cell === 'number') return String(Number(cell.toFixed(8)));
   return cell instanceof Date ? utcDateStr(cell) : String(cell ?? '').trim();
 }
 

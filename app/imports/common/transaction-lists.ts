@@ -1,7 +1,7 @@
 // The two reports that list the transactions of each customer and vendor, with the true dates of invoices and bills.
 import { centsToNumber } from '../../frame/common/money.ts';
 import { findDecimalSign, parseWrittenAmount } from '../../frame/common/written-amounts.ts';
-import { findDateFormat, parseCSVDate } from '../../frame/common/written-dates.ts';
+import { dayReader } from './transaction-rows.ts';
 
 export interface ListedTransaction {
   type: string;
@@ -67,14 +67,14 @@ export function readTransactionList(rows: readonly (readonly string[])[]): Liste
     }
   }
 
-  const dateFormat = findDateFormat(found.map(({ row }) => cellOf(row, 'date')));
+  const readDay = dayReader(found.map(({ row }) => cellOf(row, 'date')));
   const written = (['amount', 'debit', 'credit'] as const).flatMap((field) =>
     found.map(({ row }) => cellOf(row, field)),
   );
   const sign = findDecimalSign(written.filter(Boolean));
   const centsOf = (row: readonly string[], field: Field) => parseWrittenAmount(cellOf(row, field), sign) ?? 0;
   return found.flatMap(({ row, group }) => {
-    const date = parseCSVDate(cellOf(row, 'date'), dateFormat);
+    const date = readDay(cellOf(row, 'date'));
     if (!date) return [];
     // The report's own account is the receivable or payable; what was sold or bought stands on the other side.
     const other = cellOf(row, 'split');

@@ -144,6 +144,15 @@ test('a list names the other side, or none', () => {
   ]);
 });
 
+test('a list without types has debits above, unless it tells what the bank got and gave', () => {
+  const list = (rows: string) => read(`Date,Description,Account,Amount\n${rows}`).read;
+  assert.deepEqual(list('2026-01-05,Refund,Rent,-5'), ['2026-01-05 : Rent -5, Other Side 5']);
+  assert.deepEqual(list('2026-01-05,Shop,Rent,-5\n2026-01-06,Ann,Sales,9'), [
+    '2026-01-05 : Rent 5, Other Side -5',
+    '2026-01-06 : Sales -9, Other Side 9',
+  ]);
+});
+
 test('an IIF file may have lost its headings', () => {
   const rows =
     'TRNS\t7\tCHECK\t1/5/2026\tFirst Bank\tAnn\t\t-5.00\t12\tPens\nSPL\t8\tCHECK\t1/5/2026\tSupplies\tAnn\t\t5.00\t12\tPens\nENDTRNS';

@@ -232,7 +232,7 @@ function centsOf(text: string, sign: DecimalSign): number | null {
 }
 
 /** The order of day and month holds for the whole file. */
-function dayReader(dates: readonly string[]): (text: string) => string | null {
+export function dayReader(dates: readonly string[]): (text: string) => string | null {
   const yearFirst = /^\d{4}\D/;
   const format = findDateFormat(dates.filter((date) => date !== '' && !yearFirst.test(date)).slice(0, 20_000));
   const known = new Map<string, string | null>();
@@ -285,7 +285,8 @@ const usualSides: readonly { type: RegExp; sides: Partial<Record<keyof SideHints
 /**
  * Files with one column for amounts write debits above 0 or below, or whatever makes an account grow above. An invoice debits
  * the receivable and credits what was earned, a bill credits the payable, a check the bank: most of the file decides. Where
- * there is nothing of the kind, most of what was spent stands on the side of debits.
+ * there is nothing of the kind, most of what was spent stands on the side of debits. Lists without types have debits above, as
+ * our template has; but people also write there what came to the bank above, and what left it below.
  */
 function putDebitsAbove(rows: readonly (FileRow | null)[], hints: SideHints, hasTypes: boolean): void {
   const names = new Map(Object.entries(hints).map(([kind, names]) => [kind, new Set<string>(names)]));
@@ -298,12 +299,13 @@ function putDebitsAbove(rows: readonly (FileRow | null)[], hints: SideHints, has
       ((kind === 'receivable' || kind === 'payable') && name.includes(kind))
     );
   };
-  const votes = { ofDebits: 0, ofCredits: 0, ofCosts: 0 };
+  const votes = { ofDebits: 0, ofCredits: 0, ofCosts: 0, ofGrown: 0 };
   for (const row of rows) {
     if (!row?.cents) continue;
     const type = row.type.toLowerCase();
     const side = Math.sign(row.cents);
     if (isIn('costs', row.account)) votes.ofCosts += side;
+    else if (isIn('growsWithCredits', row.account)) votes.ofGrown += side;
     const { sides = {} } = usualSides.find((each) => each.type.test(type)) ?? {};
     const kind = (Object.keys(sides) as (keyof SideHints)[]).find((kind) => isIn(kind, row.account));
     if (kind === undefined) continue;
@@ -312,7 +314,7 @@ function putDebitsAbove(rows: readonly (FileRow | null)[], hints: SideHints, has
   }
   const showsGrowth = votes.ofDebits > 0 && votes.ofCredits < 0;
   const sum = votes.ofDebits + votes.ofCredits || votes.ofCosts;
-  const isBelow = sum === 0 ? hasTypes : sum < 0;
+  const isBelow = hasTypes ? sum <= 0 : votes.ofCosts < 0 && votes.ofGrown > 0;
   for (const row of rows)
     if (row?.cents && (showsGrowth ? isIn('growsWithCredits', row.account) : isBelow)) row.cents *= -1;
 }
