@@ -161,7 +161,7 @@ test('whoever has worked for a week is reminded of another folder, until they ha
   assert.equal(await reminder(), false);
   await query("UPDATE users SET created_at = now() - interval '8 days' WHERE id = $1", [owner.userId]);
   assert.equal(await reminder(), true);
-  await query('INSERT INTO user_app_settings (user_id, backup_reminder_dismissed) VALUES ($1, true)', [owner.userId]);
+  await query('UPDATE user_app_settings SET backup_reminder_dismissed = true WHERE user_id = $1', [owner.userId]);
   assert.equal(await reminder(), false);
 });
 
