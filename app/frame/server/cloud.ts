@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fieldsOf } from '../common/field-rules.ts';
 import { branding, supportServiceUrl } from './branding.ts';
-import { database } from './database.ts';
+import { database, type Runner } from './database.ts';
 import { refuseInDemo } from './demo.ts';
 import { decryptOrPlain } from './encryption.ts';
 import { forbidden, Refusal } from './refusal.ts';
@@ -144,8 +144,8 @@ export interface InstallationConfig {
 }
 
 /** Who this installation is for the cloud service. Settings go before what the database holds; either may be missing. */
-export async function getInstallationConfig(): Promise<InstallationConfig> {
-  const { rows } = await database.query<InstallationConfig>(
+export async function getInstallationConfig(client: Runner = database): Promise<InstallationConfig> {
+  const { rows } = await client.query<InstallationConfig>(
     `SELECT installation_id, installation_credential FROM installation_config WHERE status = 'active' ORDER BY id LIMIT 1`,
   );
   return {

@@ -3,15 +3,16 @@ import { hash } from 'node:crypto';
 import { isIPv4 } from 'node:net';
 import { arch, hostname, networkInterfaces, platform } from 'node:os';
 import { getInstallationConfig } from '../../../frame/server/cloud.ts';
+import { database, type Runner } from '../../../frame/server/database.ts';
 
 /** The installation's credential where it has one, else what tells this machine from others. */
-export async function getInstallationId(): Promise<string> {
-  return (await readIdentity()).id;
+export async function getInstallationId(client: Runner = database): Promise<string> {
+  return (await readIdentity(client)).id;
 }
 
 /** What others may know of it. */
-export async function installationDigest(): Promise<string> {
-  return digestOf(await getInstallationId());
+export async function installationDigest(client: Runner = database): Promise<string> {
+  return digestOf(await getInstallationId(client));
 }
 
 /** For people of this installation: of a credential only its end. */
@@ -20,9 +21,9 @@ export async function shownInstallationId(): Promise<string> {
   return isSecret ? `…${id.slice(-4)}` : id;
 }
 
-async function readIdentity(): Promise<{ id: string; isSecret: boolean }> {
+async function readIdentity(client: Runner = database): Promise<{ id: string; isSecret: boolean }> {
   try {
-    const { installation_credential: credential } = await getInstallationConfig();
+    const { installation_credential: credential } = await getInstallationConfig(client);
     if (credential) return { id: credential, isSecret: true };
     return { id: digestOf(`${hostname()}-${platform()}-${arch()}`).slice(0, 32), isSecret: false };
   } catch {

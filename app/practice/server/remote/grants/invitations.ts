@@ -55,7 +55,7 @@ export async function createInvitation(
       email.trim().toLowerCase(),
       code,
       getTailscaleIP(),
-      await installationDigest(),
+      await installationDigest(client),
       accessLevel,
       notes,
       invitation.expiresAt ?? new Date(Date.now() + validMs),
