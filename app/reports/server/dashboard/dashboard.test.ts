@@ -42,8 +42,8 @@ test('the dashboard says how the firm stands, and what needs somebody', async ()
     [companyId],
   );
   await query(
-    `INSERT INTO customer_subscriptions (company_id, customer_id, subscription_plan_id, status, canceled_at)
-     SELECT $1, $2, plan.id, status, CASE status WHEN 'canceled' THEN now() END
+    `INSERT INTO customer_subscriptions (company_id, customer_id, subscription_plan_id, status, canceled_at, current_period_end)
+     SELECT $1, $2, plan.id, status, CASE status WHEN 'canceled' THEN now() END, '2027-01-31'
      FROM subscription_plans plan, unnest(ARRAY['active', 'active', 'active', 'canceled']) AS status WHERE plan.company_id = $1`,
     [companyId, rows[0].id],
   );
