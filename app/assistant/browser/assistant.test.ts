@@ -97,6 +97,26 @@ test('what the user has corrected in the open form is what the list names and ap
   assert.equal((await books.get('/api/staged-transactions/count')).body.pending_count, 0);
 });
 
+test('a viewer gets answers and books nothing, and the model hears why', async () => {
+  const books = await owner.createCompany('Look & Co');
+  await openBooks(books.companyId);
+  await books.post('/api/vendors', { vendorName: 'Acme' });
+  await signIn(await books.addMember('viewer'), '/?view=accounts');
+  await page.locator('#assistantLauncher').click();
+  writeCheck(
+    () => ({
+      tools: [
+        ['find_party', { kind: 'vendor', name_query: 'acme' }],
+        ['click', { locator: 'Save' }],
+      ],
+    }),
+    ([[vendor], saved]) => ({ text: `${vendor.name} is owed ${vendor.we_owe}. ${saved.ok} ${saved.error}` }),
+  );
+  await ask('What is Acme owed? Write them a check for 100, and save it');
+  assert.equal(await lastAnswer(), 'Acme is owed 0. false The program says: Insufficient permissions for this action');
+  assert.deepEqual(await readBalances(books.companyId), {});
+});
+
 test('"and save it" books the open check at once, and only that one', async () => {
   const books = await owner.createCompany('Save & Co');
   await openBooks(books.companyId);

@@ -4,6 +4,8 @@
 import { ask } from '../../../frame/browser/dialogs.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { guardWrites, requestsUnderWay } from '../../../frame/browser/request.ts';
+import { labelFor } from './controls.ts';
+import { textOf } from './surroundings.ts';
 
 /** One click of the assistant, or one field that it fills, with all requests that follow from it. */
 export interface Deed {
@@ -76,18 +78,32 @@ export async function atWork<Answer extends object>(work: () => Answer | Promise
   deed = null;
   userWentOn = false;
   const { activeElement } = document;
+  const known = new Set(refusals());
   try {
     const answer = await work();
     const atRest = pageAtRest().finally(() => (toolsAtWork -= 1));
     await Promise.race([atRest, new Promise((resolve) => setTimeout(resolve, patienceMs))]);
+    const complaint = findComplaint(known, activeElement);
     // Whoever types in the chat goes on there, and no list stays open below a field that a click has chosen.
     if (!userWentOn && activeElement instanceof HTMLElement && !document.querySelector('.question'))
       activeElement.focus({ preventScroll: true });
-    return { ...answer, ...outcome() };
+    return { ...answer, ...outcome(), ...complaint };
   } catch (error) {
     toolsAtWork -= 1;
     throw error;
   }
+}
+
+const refusals = () => document.querySelectorAll('.notice-error .notice-text');
+
+/** What the program objects to. The model reads no notices, and would call refused work done. */
+function findComplaint(known: ReadonlySet<Element>, focusedBefore: Element | null): object {
+  const said = [...refusals()].filter((refusal) => !known.has(refusal)).map(textOf);
+  // A form leads its user to the field that it complains about.
+  const { activeElement: field } = document;
+  if (field !== focusedBefore && field instanceof HTMLInputElement && !field.validity.valid)
+    said.push(`${labelFor(field, field.form ?? document.body)}: ${field.validationMessage}`);
+  return said.length > 0 ? { ok: false, error: `The program says: ${said.join(' ')}` } : {};
 }
 
 function outcome(): object {
