@@ -47,8 +47,14 @@ const headings: Record<Field, readonly string[]> = {
 
 const text = (cell: string | undefined): string => (cell ?? '').trim();
 
+export interface ReadTransactionList {
+  transactions: ListedTransaction[];
+  /** Why rows were left out, by name. */
+  unread: string[];
+}
+
 /** Both reports group the rows below each customer or vendor. Null when the rows are none of them. */
-export function readTransactionList(rows: readonly (readonly string[])[]): ListedTransaction[] | null {
+export function readTransactionList(rows: readonly (readonly string[])[]): ReadTransactionList | null {
   const isHeading = (row: readonly string[], field: Field) =>
     row.some((cell) => headings[field].includes(cellName(cell)));
   const headingIndex = rows.findIndex((row) => isHeading(row, 'type') && isHeading(row, 'date'));
@@ -63,23 +69,30 @@ export function readTransactionList(rows: readonly (readonly string[])[]): Liste
     if (cellOf(row, 'date') && cellOf(row, 'type')) found.push({ row, group });
     else {
       const [name = '', ...others] = row.map(text).filter(Boolean);
-      if (name && others.length === 0 && !/^total\b/i.test(name)) group = name;
+      // Sums stand beside their name, which tells them from a customer who is called "Total Care".
+      if (name && others.length === 0) group = name;
     }
   }
 
   const readDay = dayReader(found.map(({ row }) => cellOf(row, 'date')));
-  const written = (['amount', 'debit', 'credit'] as const).flatMap((field) =>
-    found.map(({ row }) => cellOf(row, field)),
-  );
+  const written = amountFields.flatMap((field) => found.map(({ row }) => cellOf(row, field)));
   const sign = findDecimalSign(written.filter(Boolean));
-  const centsOf = (row: readonly string[], field: Field) => parseWrittenAmount(cellOf(row, field), sign) ?? 0;
-  return found.flatMap(({ row, group }) => {
+  const centsOf = (row: readonly string[], field: Field) =>
+    cellOf(row, field) ? parseWrittenAmount(cellOf(row, field), sign) : 0;
+  const unread: string[] = [];
+  const transactions = found.flatMap(({ row, group }) => {
     const date = readDay(cellOf(row, 'date'));
-    if (!date) return [];
+    const amounts = amountFields.map((field) => centsOf(row, field));
+    const wrong = date ? amountFields[amounts.indexOf(null)] : 'date';
+    if (!date || wrong) {
+      const who = cellOf(row, 'name') || group || 'a row';
+      unread.push(`The ${date ? 'amount' : 'date'} "${cellOf(row, wrong!)}" of ${who} can't be read`);
+      return [];
+    }
+    const [amount, debit, credit] = amounts as [number, number, number];
     // The report's own account is the receivable or payable; what was sold or bought stands on the other side.
     const other = cellOf(row, 'split');
     const { number, name } = parseQBAccountString(other && !/^-?split/i.test(other) ? other : cellOf(row, 'account'));
-    const cents = centsOf(row, 'amount') || centsOf(row, 'debit') - centsOf(row, 'credit');
     return {
       type: cellOf(row, 'type'),
       date,
@@ -88,10 +101,13 @@ export function readTransactionList(rows: readonly (readonly string[])[]): Liste
       item: cellOf(row, 'item'),
       account: name,
       accountNumber: number,
-      amount: centsToNumber(cents),
+      amount: centsToNumber(amount || debit - credit),
       memo: cellOf(row, 'memo'),
     };
   });
+  return { transactions, unread };
 }
+
+const amountFields = ['amount', 'debit', 'credit'] as const;
 
 const cellName = (cell: string): string => cell.trim().toLowerCase();

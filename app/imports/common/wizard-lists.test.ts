@@ -51,14 +51,26 @@ test('a list by customer gives each row its customer, and the account on the oth
     ['', 'Invoice', '13/01/2027', '1001', 'Tiles', '1200 · Accounts Receivable', '4000 · Sales:Tiles', '1,250.00'],
     ['', 'Payment', '02/02/2027', '', '', 'Undeposited Funds', '-SPLIT-', '-250.00'],
     ['Total Harbor Tile', '', '', '', '', '', '', '1,000.00'],
+    ['Total Care', '', '', '', '', '', '', ''],
+    ['', 'Invoice', '14/01/2027', '1002', '', '', 'Sales', '5.00'],
+    ['', 'Invoice', '99/01/2027', '1003', '', '', 'Sales', '6.00'],
+    ['', 'Invoice', '15/01/2027', '1004', '', '', 'Sales', 'six'],
   ];
-  const [invoice, payment, ...others] = readTransactionList(rows)!;
+  const { transactions, unread } = readTransactionList(rows)!;
+  const [invoice, payment, ...others] = transactions;
   assert.deepEqual(invoice, {
     ...{ type: 'Invoice', date: '2027-01-13', num: '1001', name: 'Harbor Tile', item: '' },
     ...{ account: 'Sales:Tiles', accountNumber: '4000', amount: 1250, memo: 'Tiles' },
   });
   assert.deepEqual([payment!.date, payment!.account, payment!.amount], ['2027-02-02', 'Undeposited Funds', -250]);
-  assert.deepEqual(others, []);
+  assert.deepEqual(
+    others.map(({ name, num }) => [name, num]),
+    [['Total Care', '1002']],
+  );
+  assert.deepEqual(unread, [
+    'The date "99/01/2027" of Total Care can\'t be read',
+    'The amount "six" of Total Care can\'t be read',
+  ]);
   assert.equal(readTransactionList([['Name', 'Email']]), null);
   assert.deepEqual(parseQBAccountString('  '), { number: null, name: '', full: '' });
 });

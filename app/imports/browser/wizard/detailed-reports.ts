@@ -20,6 +20,8 @@ type Kind = (typeof kinds)[number];
 /** So many rows travel at once. */
 const chunkSize = 2000;
 
+const namedAtMost = 5;
+
 export const detailedReportsTemplate = () => html`<section class="stack">
   <label class="checkbox"><input type="checkbox" id="importFullBillsInvoices" @change=${toggleDetailedBillInvoiceUpload}>
     I also have the lists of transactions by customer and by vendor</label>
@@ -69,8 +71,14 @@ async function readReport({ target }: Event, kind: Kind): Promise<void> {
   const status = document.getElementById(`${kind}TransactionsStatus`)!;
   const text = await askFor(status).answer(readCSVWithEncodingFallback(file));
   if (text === undefined) return;
-  const rows = readTransactionList(Papa.parse<string[]>(text, { skipEmptyLines: true }).data);
+  const read = readTransactionList(Papa.parse<string[]>(text, { skipEmptyLines: true }).data);
+  const rows = read?.transactions;
   status.textContent = rows ? countOf(rows.length, 'row') : 'This is no transaction list';
+  if (read?.unread.length) {
+    const more = read.unread.length - namedAtMost;
+    const named = read.unread.slice(0, namedAtMost).join('; ');
+    status.textContent += `. Left out: ${named}${more > 0 ? `; and ${more.toLocaleString('en-US')} more` : ''}`;
+  }
   const isUsable = Boolean(rows?.length);
   Object.assign(qbImportState.detailedImportData, {
     [`${kind}Transactions`]: isUsable ? rows : null,

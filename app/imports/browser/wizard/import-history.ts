@@ -49,13 +49,13 @@ export function renderImportHistory(history: readonly ImportBatch[]): void {
   draw(
     place,
     html`<div class="table-wrap"><table class="table"><thead><tr><th>Import</th><th class="roomy">Phase</th>
-      <th class="col-status">Date</th><th class="roomy">By</th><th class="col-quantity amount">Records</th><th class="col-status">Status</th>
+      <th class="col-status roomy">Date</th><th class="roomy">By</th><th class="col-quantity amount roomy">Records</th><th class="col-status">Status</th>
       <th class="col-action"></th></tr></thead><tbody>${history.map((batch) => {
         const [className, text] = statuses[batch.status] ?? ['', batch.status];
         const phase = phases[batch.import_phase as keyof typeof phases]?.title ?? `Phase ${batch.import_phase}`;
         return html`<tr><td class="clip" title=${batch.batch_name}>${batch.batch_name}</td><td class="roomy">${phase}</td>
-          <td class="date">${formatMoment(batch.import_date)}</td><td class="clip roomy">${batch.imported_by_name}</td>
-          <td class="amount">${(batch.records_imported ?? 0).toLocaleString('en-US')}</td>
+          <td class="date roomy">${formatMoment(batch.import_date)}</td><td class="clip roomy">${batch.imported_by_name}</td>
+          <td class="amount roomy">${(batch.records_imported ?? 0).toLocaleString('en-US')}</td>
           <td><span class="status ${className}">${text}</span></td>
           <td class="row-actions stays"><button type="button" class="row-button delete writes" title="Delete" aria-label="Delete ${batch.batch_name}"
             @click=${() => rollbackQBImportBatch(batch.id, batch.batch_name)}>${icon('delete')}</button></td></tr>`;
