@@ -57,16 +57,19 @@ export const entry: AreaEntry = {
     {
       section: 'integrations',
       title: 'Velmora Platform',
+      isOffered: isAtHome,
       show: async (container) => (await platform()).showPlatform(container),
     },
     {
       section: 'api-keys',
       title: 'API keys',
+      isOffered: isAtHome,
       show: async (container) => (await apiKeys()).showApiKeys(container),
     },
     {
       section: 'api-keys',
       title: 'Webhooks',
+      isOffered: isAtHome,
       show: async (container) => (await webhooks()).showWebhooks(container),
     },
   ],

@@ -66,6 +66,17 @@ export function clearAddress(): void {
   history.replaceState(null, '', location.pathname);
 }
 
+/**
+ * After F5 in a client's books the own ones are open, where the same id is another record. Answers whether that was so, and
+ * leaves the view alone in the address.
+ */
+export function leaveClientPlace(): boolean {
+  const books: unknown = history.state?.books;
+  if (remoteClient.isOn || typeof books !== 'string' || !books.startsWith('client-')) return false;
+  history.replaceState(null, '', `?${queryOf(viewOfAddress() ?? '', {})}`);
+  return true;
+}
+
 /** The company that a link to another window asked for. It is said once: the window may go on to other books. */
 export function takeCompanyOfAddress(): number | null {
   const query = new URLSearchParams(location.search);

@@ -1,6 +1,7 @@
 // What the customer portal offers to the company's own people.
 import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
 import { fill } from '../../frame/browser/places.ts';
+import { isAtHome } from '../../frame/browser/requests/remote-client.ts';
 import { state } from '../../frame/browser/state.ts';
 import { managePortal } from '../../receivables/browser/places.ts';
 import { offerPaymentLink } from '../../sales/browser/places.ts';
@@ -23,6 +24,7 @@ export const entry: AreaEntry = {
       title: 'Appointments',
       icon: 'calendar',
       group: 'Sales',
+      isOffered: isAtHome,
       load: appointments,
     },
     {
@@ -31,6 +33,7 @@ export const entry: AreaEntry = {
       title: 'Registration Portals',
       icon: 'phone',
       group: 'Sales',
+      isOffered: isAtHome,
       count: countPending,
       load: registrations,
     },

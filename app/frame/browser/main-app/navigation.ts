@@ -1,5 +1,5 @@
 // Moving between views from links and menus, in this window or in another one, and by the page's address.
-import { type Place, placeOfAddress, viewAddress, viewOfAddress } from '../address.ts';
+import { leaveClientPlace, type Place, placeOfAddress, viewAddress, viewOfAddress } from '../address.ts';
 import { findView } from '../entries.ts';
 import { showNotice } from '../notice.ts';
 import { publishedFunction } from '../publish.ts';
@@ -55,6 +55,8 @@ export function openCurrentViewInNewWindow(): void {
 export async function checkUrlViewParameter(): Promise<boolean> {
   const view = viewOfAddress();
   if (!view || !findView(view)) return false;
+  if (leaveClientPlace())
+    showNotice("You are back in your own books. Choose the client again to go on in the client's.");
   const place = placeOfAddress();
   await showContent(view, undefined, place);
   const [statement] =

@@ -1,6 +1,7 @@
 // What the page does by itself when the server refuses: some refusals concern the whole page, not the screen that
 // asked.
 import { sendAutoBugReport, truncateMiddle } from '../health/error-capture.ts';
+import { showNotice } from '../notice.ts';
 import { clientBooks } from '../places.ts';
 import type { SentRequest } from '../request.ts';
 import { askForCompany } from '../state.ts';
@@ -29,6 +30,9 @@ export async function checkAnswer(sent: SentRequest, answer: Response): Promise<
     (await import('../main-app/company-start.ts')).handleNoActiveCompany();
   else if (refusal.code === 'NO_COMPANY_SELECTED') askForCompany();
   else if (refusesSession(sent, answer.status, refusal)) endRefusedSession(sent.authorization);
+  // Lists say only that they could not be read. Who sends something learns it where that is.
+  else if (sent.isForClient && sent.method === 'GET' && refusal.errorType === 'disconnected')
+    showNotice(refusal.error ?? "The client's computer can't be reached.", 'warning');
   // A report of a fault there would carry the client's figures.
   else if (answer.status >= 500 && !sent.isForClient && !HANDLED_ERROR_TYPES.includes(refusal.errorType ?? ''))
     sendAutoBugReport(`${sent.method} ${sent.path} answered ${answer.status}`, truncateMiddle(text), 'normal');

@@ -83,3 +83,32 @@ test("an accountant corrects a bakery's entry, prints its balance sheet and is l
   await page.locator('#currentCompanyName', { hasText: 'Anna & Partners' }).waitFor();
   await screenshot('remote-home');
 });
+
+test("F5 leads from a client's record to none of one's own, and an unreachable client is named as the reason", async () => {
+  const { connectionId: relayConnectionId, code: invitationCode } = await invite();
+  await firm.post('/api/accountant-access/accept-remote', { relayConnectionId, invitationCode });
+  for (const [books, customer_name] of [
+    [firm, 'Our own client'],
+    [bakery, 'Café'],
+  ] as const)
+    assert.equal((await books.post('/api/customers', { customer_name })).status, 201);
+  const enter = async () => {
+    await page.locator('.company-button').click();
+    await page.locator('[data-connection-id]').click();
+    await banner.waitFor();
+  };
+  await signIn(firm, '/?view=dashboard');
+  await enter();
+  await page.getByRole('link', { name: 'Customers', exact: true }).first().click();
+  await page.locator('[data-view="customers"] tr', { hasText: 'Café' }).first().click();
+  await page.waitForURL(/id=1$/);
+  await page.reload();
+  await notice('You are back in your own books');
+  assert.doesNotMatch(page.url(), /id=/);
+  assert.equal(await page.getByRole('heading', { name: 'Our own client' }).count(), 0);
+
+  await enter();
+  await bakery.post('/api/relay/toggle', { enabled: false });
+  await page.getByRole('link', { name: 'Vendors', exact: true }).first().click();
+  await notice("Client's computer appears to be off");
+});

@@ -136,17 +136,18 @@ export function displayPendingInvitations(invitations: readonly Invitation[]): v
   if (!place) return;
   draw(
     place,
-    invitations.length > 0 &&
-      html`<h4>Waiting for an answer</h4>${invitations.map((invitation) => {
-        const isOver = new Date(invitation.expires_at) < new Date();
-        const until = `${isOver ? 'Expired' : 'Until'} ${formatDateDisplay(invitation.expires_at)}`;
-        return row(
-          invitation.accountant_email,
-          html`${levelOf(invitation)} · ${until} · <span data-secret>${invitation.invitation_code}</span>`,
-          html`<button type="button" class="btn btn-small" aria-label=${`Revoke the invitation of ${invitation.accountant_email}`}
+    invitations.length === 0
+      ? nothing
+      : html`<h4>Waiting for an answer</h4>${invitations.map((invitation) => {
+          const isOver = new Date(invitation.expires_at) < new Date();
+          const until = `${isOver ? 'Expired' : 'Until'} ${formatDateDisplay(invitation.expires_at)}`;
+          return row(
+            invitation.accountant_email,
+            html`${levelOf(invitation)} · ${until} · <span data-secret>${invitation.invitation_code}</span>`,
+            html`<button type="button" class="btn btn-small" aria-label=${`Revoke the invitation of ${invitation.accountant_email}`}
             @click=${() => revokeAccountantInvitation(invitation.id)}>Revoke</button>`,
-        );
-      })}`,
+          );
+        })}`,
   );
 }
 
