@@ -90,10 +90,11 @@ Closing Balance;;;;1,220.00;0.00;
 Sales
 5 Jan 2026;Receivable Invoice;Ann;INV-1;;1,000.00;(1,000.00)
 Total Sales;;;;0.00;1,000.00;
-Sales Tax
-5 Jan 2026;Receivable Invoice;Ann;INV-1;;150.00;(150.00)`;
+Total Care
+5 Jan 2026;Receivable Invoice;Ann;INV-1;;150.00;(150.00)
+Total Total Care;;;;0.00;150.00;`;
   assert.deepEqual(read(ledger, ';'), {
-    read: ['2026-01-05 INV-1: Accounts Receivable 1150, Sales -1000, Sales Tax -150'],
+    read: ['2026-01-05 INV-1: Accounts Receivable 1150, Sales -1000, Total Care -150'],
     reasons: [],
   });
   const { transactions } = readTransactions(

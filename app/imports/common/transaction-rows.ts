@@ -217,13 +217,11 @@ const isAlone = (cells: readonly string[]): boolean => cells.filter((cell) => ce
 function followSections(sections: string[], cells: readonly string[]): void {
   const heading = cells.find((cell) => cell.trim() !== '')?.trim();
   if (heading === undefined) return;
-  const [, ended] = /^total(?:\s+for)?\s+(.+)$/i.exec(heading) ?? [];
-  if (ended === undefined) {
-    if (isAlone(cells) && !/^(opening|beginning|closing|ending) balance$/i.test(heading)) sections.push(heading);
-    return;
-  }
-  const place = sections.lastIndexOf(ended);
+  const [, ended = heading] = /^total(?:\s+for)?\s+(.+)$/i.exec(heading) ?? [];
+  const place = ended === heading ? -1 : sections.lastIndexOf(ended);
+  // What ends no section may be the heading of an account that is called "Total Care".
   if (place >= 0) sections.length = place;
+  else if (isAlone(cells) && !/^(opening|beginning|closing|ending) balance$/i.test(heading)) sections.push(heading);
 }
 
 /** Null for what is no amount; an empty cell counts as nothing. */
