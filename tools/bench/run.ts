@@ -14,6 +14,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   banking: () => import('./banking.ts'),
   booking: () => import('./booking.ts'),
   cfo: () => import('./cfo.ts'),
+  demo: () => import('./demo.ts'),
   checks: () => import('./checks.ts'),
   close: () => import('./close.ts'),
   backup: () => import('./backup.ts'),

@@ -27,7 +27,14 @@ export function answerOwnRequests(app: FastifyInstance): () => void {
 
 export async function askOwnRoutes({ method, path, headers = {}, body }: OwnRequest): Promise<OwnAnswer> {
   if (!server) throw new Error('The server has ended');
-  const answer = await server.inject({ method, url: path, headers, payload: body });
+  // Only the form itself knows what stands between its parts.
+  const form = body instanceof FormData ? new Response(body) : null;
+  const answer = await server.inject({
+    method,
+    url: path,
+    headers: form ? { ...headers, 'content-type': form.headers.get('content-type')! } : headers,
+    payload: form ? Buffer.from(await form.arrayBuffer()) : body,
+  });
   const isJson = String(answer.headers['content-type']).includes('json') && answer.payload !== '';
   return { status: answer.statusCode, body: isJson ? answer.json() : answer.payload };
 }

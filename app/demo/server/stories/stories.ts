@@ -2,6 +2,7 @@
 import type { DemoTemplate, StoryKind } from '../templates/template.ts';
 import { bringBankLines, proveStatements } from './bank.ts';
 import { tellYear } from './business-year.ts';
+import { leaveLooseEnds } from './loose-ends.ts';
 import { creditVendors, memorize, order, writeEstimates } from './papers.ts';
 import { type Cast, introduce } from './people-and-things.ts';
 import { borrowAndInsure, buyAssets, plan } from './planning.ts';
@@ -48,6 +49,7 @@ export async function tellStory(telling: Telling, companyId: number, template: D
   await drive(teller, cast);
   await askForMoney(teller, cast);
   await agreeOnService(teller, cast);
+  await leaveLooseEnds(teller, cast);
   await plan(teller);
   await bringBankLines(teller);
   return Array.isArray(others) ? others : [];
