@@ -53,6 +53,8 @@ export interface ConnectedClient {
   company_name: string;
   client_tailscale_ip: string | null;
   relay_connection_id: string | null;
+  /** For whose people it was connected. */
+  own_company_id: number;
   access_level: string;
   is_active: boolean;
   connected_at: string | null;

@@ -305,3 +305,25 @@ test("an accountant's installation reads basic lists by its credential alone", a
   await bakery.delete(`/api/accountant-access/invitations/${invitations[0].id}`);
   assert.deepEqual([(await read('vendors')).status, (await verify()).body.verified], [403, false]);
 });
+
+test('a request that names no company stays with the client that was assigned', async () => {
+  const connectionId = await switchedOn();
+  const cafe = await owner.createCompany('Café');
+  const { connection } = (await pairAt(firm, connectionId, await invite(bakery))).body;
+  await pairAt(firm, connectionId, await invite(cafe));
+  const member = { username: 'kim', email: 'kim@example.com', password: 'correct horse' };
+  await firm.post('/api/accountant/client-staff', { ...member, connectionIds: [connection.id] });
+  const { token } = (await callerWith(firmServer.url).post('/api/login', member)).body;
+  const kim = callerWith(firmServer.url, { Authorization: `Bearer ${token}` });
+  const ask = () =>
+    kim.post('/api/accountant-access/proxy', {
+      relayConnectionId: connectionId,
+      transport: 'relay',
+      endpoint: '/api/companies/current',
+    });
+  assert.equal((await ask()).body.currentCompany?.name, 'Bakery');
+  for (const { id } of (await bakery.get('/api/accountant-access/invitations')).body.accepted)
+    await bakery.delete(`/api/accountant-access/invitations/${id}`);
+  const { status, body } = await ask();
+  assert.deepEqual([status, body.accessEnded], [403, true]);
+});

@@ -9,6 +9,7 @@ import { closeModal, mountModal, openModal } from '../../../../frame/browser/mod
 import { showNotice } from '../../../../frame/browser/notice.ts';
 import type { ConnectedClient } from '../../../../frame/browser/places.ts';
 import { RequestError, request } from '../../../../frame/browser/request.ts';
+import { state } from '../../../../frame/browser/state.ts';
 import { onClientsChanged } from '../changes.ts';
 import { readConnectedClients } from '../connected-clients.ts';
 import { row } from './rows.ts';
@@ -76,7 +77,8 @@ export async function loadClientStaff(): Promise<void> {
     const answers = await latest(list, reading);
     if (!answers) return;
     staff = answers[0].staff ?? [];
-    clients = answers[1].clients.filter((client) => client.is_active);
+    // Staff belong to the open company, and open no clients of another one.
+    clients = answers[1].clients.filter((client) => client.is_active && client.own_company_id === state.companyId);
     renderClientStaff(list);
   } catch (error) {
     const isRefused = error instanceof RequestError && error.status === 403;

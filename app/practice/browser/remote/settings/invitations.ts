@@ -181,7 +181,10 @@ export async function revokeAccountantInvitation(id: number): Promise<void> {
     path: `/api/accountant-access/invitations/${id}`,
     done: 'Invitation revoked successfully',
   });
-  if (isDone) await accessChanged();
+  if (!isDone) return;
+  // Nobody should hand over a code that opens nothing any more. Others stand in the list.
+  document.getElementById('invitationCodeArea')?.classList.add('hidden');
+  await accessChanged();
 }
 
 export async function revokeAccountantAccess(id: number): Promise<void> {

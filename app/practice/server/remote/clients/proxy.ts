@@ -30,6 +30,7 @@ async function carry(call: SignedInCall): Promise<unknown> {
   if (!connection?.may_use && !connection?.is_colleague)
     throw new Refusal(404, 'Connection not found', { accessEnded: true });
   if (!connection.may_use) throw forbidden(notAssigned, { accessEnded: true });
-  const request = { endpoint: String(endpoint), method: sent, body, companyId };
+  // Left to choose, the client's server might open another company of that place, which the user isn't to see.
+  const request = { endpoint: String(endpoint), method: sent, body, companyId: connection.company_id };
   return passOn(call, await callClient(placeOf(connection), request));
 }
