@@ -1,4 +1,5 @@
 // How long visitors of the hosted demo wait, and the day's stories, during which others are answered.
+import { setTimeout as delay } from 'node:timers/promises';
 import type { Browser } from 'playwright-core';
 import { completeSandboxes, emptyPool, seedFreshIsolatedDemo } from '../../app/demo/server/pool.ts';
 import { TOLD_TEMPLATES } from '../../app/demo/server/templates/templates.ts';
@@ -34,10 +35,15 @@ async function timeOf(work: () => Promise<unknown>): Promise<number> {
 
 async function measureNight(url: string): Promise<void> {
   const answers: number[] = [];
-  const ask = async () => answers.push(await timeOf(async () => (await fetch(`${url}/api/demo-company`)).text()));
-  const timer = setInterval(ask, askEveryMs);
+  let isNight = true;
+  // Browsers ask again, too, when the server has just closed the connection that they had kept.
+  const read = () => fetch(`${url}/api/demo-company`).then((answer) => answer.text());
+  const visitor = (async () => {
+    for (; isNight; await delay(askEveryMs)) answers.push(await timeOf(() => read().catch(read)));
+  })();
   const ms = await timeOf(() => tellStories(TOLD_TEMPLATES));
-  clearInterval(timer);
+  isNight = false;
+  await visitor;
   report({ what: 'All stories of a night', value: ms / 1000, unit: 's', atMost: 120 });
   const usual = answers.sort((one, other) => one - other)[Math.floor(answers.length * 0.99)]!;
   report({ what: 'Answers meanwhile, 99 of 100', value: usual, unit: 'ms', atMost: 300 });

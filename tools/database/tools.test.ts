@@ -109,3 +109,22 @@ test('adjustments of stock leave the income, with a balance that is summed up', 
     /No Inventory Adjustments accounts need fixing/,
   );
 });
+
+test('a sample company comes beside the others, and leaves nobody behind who told its story', async () => {
+  const months = { DEMO_MONTHS: '1' };
+  assert.match((await run('seed-demo', [], months)).output, /Create your account first/);
+  await read("UPDATE users SET is_primary_admin = true WHERE username = 'rosa'");
+  for (const _ of [1, 2]) {
+    const { status, output } = await run('seed-demo', [], months);
+    assert.equal(status, 0, output);
+  }
+  const companies = await read(
+    `SELECT name, is_demo, role_name FROM companies company
+     JOIN company_users ON company_id = company.id JOIN user_roles role ON role.id = role_id ORDER BY company.id`,
+  );
+  assert.deepEqual(companies, [
+    { name: 'Main Street Bakery', is_demo: false, role_name: 'admin' },
+    { name: 'Riverstone Consulting LLC', is_demo: true, role_name: 'admin' },
+  ]);
+  assert.deepEqual(await read('SELECT username FROM users'), [{ username: 'rosa' }]);
+});

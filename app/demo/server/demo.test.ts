@@ -59,7 +59,8 @@ test('before the first story a visitor waits; then each has companies of their o
   assert.equal((await books.post(`/api/invoices/${invoice.body.id}/payment`, payment)).status, 201);
   assert.notDeepEqual(await sales(), before);
   const mail = await books.post(`/api/invoices/${invoice.body.id}/email`, { to: 'somebody@example.com' });
-  assert.deepEqual([mail.status, mail.body.demoBlocked], [403, true]);
+  const file = await books.post(`/api/companies/${first.visit.companyId}/backup/export`);
+  for (const { status, body } of [mail, file]) assert.deepEqual([status, body.demoBlocked], [403, true]);
 
   await age('demo_pool', 'handed_out_at');
   await keepDemo(told);

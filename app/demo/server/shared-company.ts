@@ -29,9 +29,14 @@ export async function seedDemoCompany(): Promise<void> {
 
 /** The same as a sample in an installation of one's own, where the company is its owner's and jobs would act on it. */
 export async function seedSampleCompany(): Promise<void> {
-  await tellStories([RIVERSTONE_CONSULTING]);
-  await refreshShared([RIVERSTONE_CONSULTING], { isHosted: false });
-  await forgetStories();
+  // Without somebody who could open it there is no story to tell.
+  await findOwner();
+  try {
+    await tellStories([RIVERSTONE_CONSULTING]);
+    await refreshShared([RIVERSTONE_CONSULTING], { isHosted: false });
+  } finally {
+    await forgetStories();
+  }
 }
 
 export async function refreshShared(

@@ -1,4 +1,5 @@
 // A company's books as a file: out of this installation, and into one of its companies.
+
 import { createReadStream } from 'node:fs';
 import { basename, resolve } from 'node:path';
 import { checkCompanyDetails } from '../../../admin/common/company-details.ts';
@@ -6,6 +7,7 @@ import { fieldsOf, textOrNull } from '../../../frame/common/field-rules.ts';
 import { requireLocalPerson } from '../../../frame/server/access/guards.ts';
 import { actorOf } from '../../../frame/server/audit.ts';
 import { isConnectionError } from '../../../frame/server/database.ts';
+import { refuseInDemo } from '../../../frame/server/demo.ts';
 import { answerFile } from '../../../frame/server/downloads.ts';
 import { badRequest, forbidden, Refusal } from '../../../frame/server/refusal.ts';
 import { keyedRequest } from '../../../frame/server/request-keys.ts';
@@ -27,6 +29,7 @@ export const companyFileRoutes: Route[] = [
     writes: 'ownRule',
     handle: async (call) => {
       requireAdmin(call, 'export');
+      refuseInDemo('Saving company files');
       const result = await explain('Failed to export company data', () =>
         exportCompanyData(call.companyId, call.localUserId),
       );

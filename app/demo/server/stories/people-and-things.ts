@@ -45,8 +45,11 @@ export async function introduce(teller: Teller): Promise<Cast> {
 
 async function nameAccounts(teller: Teller): Promise<void> {
   if (teller.template.usualAccounts) {
-    const card = { accountNumber: '2150', accountName: 'Purchasing Card', accountType: 'Credit Card' };
-    await teller.post('accounts', card);
+    const added = [
+      { accountNumber: '1250', accountName: 'Undeposited Funds', accountType: 'Other Current Asset' },
+      { accountNumber: '2150', accountName: 'Purchasing Card', accountType: 'Credit Card' },
+    ];
+    for (const account of added) await teller.post('accounts', account);
     await teller.readAccounts();
   }
   for (const [number, account_name] of Object.entries(teller.template.accounts ?? {}))
