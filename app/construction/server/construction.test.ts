@@ -145,6 +145,15 @@ test('a job is billed to the cent, its retainage once, and what it has billed is
   assert.match(page, /3\. Retainage \$1,239\.57/);
   assert.match(page, /CURRENT PAYMENT DUE \(4 less 5\) \$95\.00/);
 
+  const [{ account_id }] = (await books.get(`/api/invoices/${second.invoice.id}`)).body.items;
+  const edit = (unit_price: number, tax_rate = 0) =>
+    books.put(`/api/invoices/${second.invoice.id}`, {
+      items: [{ description: 'Concrete', quantity: 1, unit_price, tax_rate, account_id }],
+    });
+  await expectRefusal(edit(90), 400, /bills application 2 of job .* comes to \$95\.00\. .*delete the invoice/);
+  assert.equal((await edit(95, 5)).status, 200, 'Tax may be added');
+  assert.equal((await edit(95)).status, 200);
+
   await expectRefusal(remove(first.invoice), 400, new RegExp(`Delete invoice ${second.invoice.invoice_number} first`));
   const answers = await Promise.all([release(), release()]);
   assert.deepEqual(answers.map(({ status }) => status).toSorted(), [200, 422]);

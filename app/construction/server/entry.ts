@@ -1,6 +1,6 @@
-import { beforeDocumentGoes } from '../../documents/server/documents-that-go.ts';
+import { beforeDocumentGoes, whenDocumentChanges } from '../../documents/server/documents-that-go.ts';
 import type { Area } from '../../frame/server/area.ts';
-import { refuseIfBuiltOn } from './billing/retainage.ts';
+import { refuseIfBuiltOn, refuseOtherAmount } from './billing/retainage.ts';
 import { constructionRoutes } from './construction-routes.ts';
 import { schema } from './schema.ts';
 
@@ -9,5 +9,8 @@ export const area: Area = {
   schema,
   routes: constructionRoutes,
   edition: { key: 'construction', tables: ['cn_jobs'] },
-  connect: () => beforeDocumentGoes('invoice', refuseIfBuiltOn),
+  connect() {
+    beforeDocumentGoes('invoice', refuseIfBuiltOn);
+    whenDocumentChanges('invoice', refuseOtherAmount);
+  },
 };

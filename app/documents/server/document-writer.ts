@@ -27,7 +27,7 @@ import {
   storeLines,
 } from './document-lines.ts';
 import { type PostedDocument, postDocument, unpostDocument } from './document-posting.ts';
-import { tellBeforeDocumentGoes } from './documents-that-go.ts';
+import { tellBeforeDocumentGoes, tellDocumentChanged } from './documents-that-go.ts';
 import { changeLineDocument, lineRefusal } from './line-documents.ts';
 import { takeNumber } from './numbers.ts';
 
@@ -97,6 +97,7 @@ export async function changeDocument(
   const saved = await audited(client, kind, author, stored, 'update', 'updated', () =>
     write(client, kind, author, { stored, header, lines, fields }),
   );
+  await tellDocumentChanged(client, kind.type, saved.row);
   announceDocument(client, kind, companyId, saved.row, 'updated');
   return saved;
 }

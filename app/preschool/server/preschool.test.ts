@@ -188,6 +188,16 @@ test('families see what they paid themselves, and the school who owes how long',
     [companyId, march!.id, refund],
   );
   assert.equal((await read('tax-statements?year=2026')).total, 500, 'What went back was not paid');
+  await send(`/api/customers/${smiths}/credits`, {
+    credit_amount: 20,
+    credit_date: '2026-12-30',
+    reason: 'Closed day',
+  });
+  assert.equal((await read('tax-statements?year=2026')).total, 500, 'A credit is no money yet');
+  await send(`/api/customers/${smiths}/refunds`, {
+    ...{ refund_date: '2026-12-31', refund_amount: 20, refund_from_account_id: checking },
+  });
+  assert.equal((await read('tax-statements?year=2026')).total, 480);
 
   const aging = async (as_of: string) => (await read(`reports/aging?as_of=${as_of}`)).rows;
   const due = '2026-03-05';
@@ -213,4 +223,26 @@ test('a full room needs more staff, and an empty one none', async () => {
   assert.deepEqual([staff_required, ratio_ok, over_capacity, open_seats, utilization], [2, false, true, 0, 150]);
   assert.deepEqual([rooms[1].utilization, rooms[1].ratio_ok], [null, true]);
   assert.deepEqual([unassigned, totals.monthly_tuition], [3, 3300]);
+});
+
+test('a child that comes after its agency was billed is named, since no later run makes up for it', async () => {
+  const agency_ = {
+    subsidy_agency_customer_id: await customer('City Fund'),
+    subsidy_monthly_amount: 300,
+    start_date: '2026-05-01',
+  };
+  const join = async (first_name: string) =>
+    enroll({ ...agency_, family_customer_id: await customer(first_name), first_name, tuition_override: 500 });
+  const post = () => run('2026-05', { preview: false, status: 'unpaid' });
+  await join('Kim');
+  await post();
+  await join('D’Arcy & "Bo"');
+  const { created, warnings } = (await post()).body;
+  assert.equal(created.length, 1);
+  assert.deepEqual(
+    warnings.filter((each: string) => each.startsWith('City')).map((each: string) => each.replace(/INV-\d+/, 'INV')),
+    [
+      'City Fund was billed for May 2026 already, without Childcare subsidy May 2026 — D’Arcy & "Bo" Smith ($300.00). Add this to invoice INV.',
+    ],
+  );
 });

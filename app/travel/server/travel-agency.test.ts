@@ -189,6 +189,9 @@ test('what is locked, settled or reconciled keeps its amounts, and the booking s
     await expectRefusal(change({ status }), status === 'paid' ? 400 : 409, error);
   const run = (await pay()).body;
   await expectRefusal(books.post(`${path}/reverse-receipt`), 409, /Void the payout run first/);
+  const paid = (await change({ notes: 'Sent a card', agent_commission_percent: 90 })).body;
+  assert.deepEqual([paid.booking.notes, paid.booking.status], ['Sent a card', 'paid']);
+  assert.match(paid.gl_drift_warning, /agent share of \$520\.00.*the agent has been paid already/);
   assert.deepEqual(await commissions(), [0, 0, 600, 520]);
   await query(
     'UPDATE transaction_entries SET is_reconciled = 2 WHERE transaction_id = (SELECT transaction_id FROM commission_payout_runs WHERE id = $1) AND credit > 0',

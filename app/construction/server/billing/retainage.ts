@@ -1,7 +1,7 @@
 // At the end of a job the owner pays what was withheld from each application. While that invoice stands, nothing more is billed.
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
-import { centsToDecimal, centsToNumber } from '../../../frame/common/money.ts';
+import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
@@ -54,5 +54,25 @@ export async function refuseIfBuiltOn(client: Transaction, invoice: DocumentRow)
   if (later)
     throw badRequest(
       `Invoice ${invoice.invoice_number} bills application ${later.application} of its job, and ${later.later} builds on that. Delete invoice ${later.invoice_number} first.`,
+    );
+}
+
+/** Jobs count what their applications say, and the next one begins with it: their invoices ask for the same. Tax may be added. */
+export async function refuseOtherAmount(client: Transaction, invoice: DocumentRow): Promise<void> {
+  const { rows } = await client.query<{ billed: string; amount: string }>(
+    `SELECT 'application ' || application_number || ' of job ' || job_number AS billed,
+       this_period_total + materials_stored_total - retainage_this_period AS amount
+     FROM cn_pay_apps application JOIN cn_jobs job ON job.id = job_id WHERE invoice_id = $1
+     UNION ALL
+     SELECT 'the retainage of job ' || job_number,
+       (SELECT sum(retainage_this_period) FROM cn_pay_apps WHERE job_id = job.id)
+     FROM cn_retainage_releases JOIN cn_jobs job ON job.id = job_id WHERE invoice_id = $1`,
+    [invoice.id],
+  );
+  const [job] = rows;
+  const beforeTax = toCents(invoice.total_amount)! - toCents(invoice.tax_amount)!;
+  if (job && beforeTax !== toCents(job.amount))
+    throw badRequest(
+      `This invoice bills ${job.billed}, which comes to ${formatMoney(toCents(job.amount)!)}. To ask for another amount, delete the invoice and bill the job again.`,
     );
 }

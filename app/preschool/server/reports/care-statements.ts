@@ -25,16 +25,24 @@ export async function psTaxStatementRows(
          FROM ps_children child WHERE family_customer_id = family.id
        ) AS children
      FROM (
-       SELECT billed_customer_id, sum(amount) AS paid
-       FROM ps_billed_invoices billed JOIN (
-         SELECT invoice_id, amount, payment_date AS day FROM invoice_payment_rows WHERE company_id = $1
+       SELECT family_id, sum(amount) AS paid
+       FROM (
+         SELECT billed_customer_id AS family_id, amount, day
+         FROM ps_billed_invoices billed JOIN (
+           SELECT invoice_id, amount, payment_date AS day FROM invoice_payment_rows WHERE company_id = $1
+           UNION ALL
+           SELECT invoice_id, -refund_amount, transaction_date
+           FROM payment_refunds refund JOIN transactions entry ON entry.id = transaction_id WHERE refund.company_id = $1
+         ) payment ON payment.invoice_id = billed.invoice_id
+         WHERE billed.company_id = $1 AND kind = 'family'
          UNION ALL
-         SELECT invoice_id, -refund_amount, transaction_date
-         FROM payment_refunds refund JOIN transactions entry ON entry.id = transaction_id WHERE refund.company_id = $1
-       ) payment ON payment.invoice_id = billed.invoice_id
-       WHERE billed.company_id = $1 AND kind = 'family' AND day BETWEEN make_date($2, 1, 1) AND make_date($2, 12, 31)
-       GROUP BY billed_customer_id
-     ) year JOIN customers family ON family.id = billed_customer_id
+         -- Money that was never used went back too, but hasn't counted as paid.
+         SELECT customer_id, -refund_amount, refund_date FROM customer_refunds
+         WHERE company_id = $1 AND credit_id IS NOT NULL
+           AND customer_id IN (SELECT billed_customer_id FROM ps_billed_invoices WHERE company_id = $1 AND kind = 'family')
+       ) movement
+       WHERE day BETWEEN make_date($2, 1, 1) AND make_date($2, 12, 31) GROUP BY family_id
+     ) year JOIN customers family ON family.id = family_id
      WHERE ($3::integer IS NULL OR family.id = $3) ORDER BY customer_name, family.id`,
     [companyId, year, familyId],
   );

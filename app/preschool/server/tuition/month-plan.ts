@@ -60,18 +60,14 @@ export async function planMonth(companyId: number, month: unknown): Promise<Mont
     getPsSettings(companyId),
     readChildren(companyId, firstDay, lastDay),
     readCharges(companyId, lastDay),
-    query<{ billed_customer_id: number; kind: string }>(
-      'SELECT billed_customer_id, kind FROM ps_billed_invoices WHERE company_id = $1 AND billed_month = $2',
-      [companyId, firstDay],
-    ),
+    readBilled(companyId, firstDay),
   ]);
   const label = new Date(`${firstDay}T12:00`).toLocaleDateString('en-US', { month: 'long', year: 'numeric' });
-  const known = new Set(billed.rows.map(({ billed_customer_id, kind }) => `${kind} ${billed_customer_id}`));
   const invoices = new Map<string, MonthInvoice>();
   const invoiceOf = (kind: MonthInvoice['kind'], customer_id: number, customer_name: string) => {
     const key = `${kind} ${customer_id}`;
     const planned = invoices.get(key) ?? {
-      ...{ customer_id, customer_name, kind, already_billed: known.has(key) },
+      ...{ customer_id, customer_name, kind, already_billed: billed.has(key) },
       ...{ lines: [], chargeIds: [], totalCents: 0 },
     };
     invoices.set(key, planned);
@@ -81,6 +77,10 @@ export async function planMonth(companyId: number, month: unknown): Promise<Mont
   const families = Map.groupBy(children, (child) => child.family_id);
   for (const siblings of families.values())
     billFamily(siblings, settings.sibling_discount_percent, label, invoiceOf, warnings);
+  for (const [key, invoice] of invoices) {
+    const warning = findForgotten(invoice, billed.get(key), label);
+    if (warning) warnings.push(warning);
+  }
   for (const charge of charges) {
     const invoice = invoiceOf('family', charge.family_id, charge.family_name);
     const account = charge.charge_type === 'registration' ? 'registration' : 'fees';
@@ -93,6 +93,36 @@ export async function planMonth(companyId: number, month: unknown): Promise<Mont
     (one, other) => one.kind.localeCompare(other.kind) || one.customer_name.localeCompare(other.customer_name),
   );
   return { firstDay, label, dueDay: settings.invoice_due_day, invoices: inOrder, warnings };
+}
+
+interface BilledInvoice {
+  invoice_number: string;
+  descriptions: string[];
+}
+
+/** By kind and customer. */
+async function readBilled(companyId: number, firstDay: string): Promise<Map<string, BilledInvoice>> {
+  const { rows } = await query<BilledInvoice & { key: string }>(
+    `SELECT kind || ' ' || billed_customer_id AS key, invoice_number,
+       ARRAY(SELECT description FROM invoice_items WHERE invoice_id = invoice.id) AS descriptions
+     FROM ps_billed_invoices billed JOIN invoices invoice ON invoice.id = invoice_id
+     WHERE billed.company_id = $1 AND billed_month = $2`,
+    [companyId, firstDay],
+  );
+  return new Map(rows.map(({ key, ...invoice }) => [key, invoice]));
+}
+
+/** A child that comes after the month was billed is on no invoice, and no later run makes up for it. */
+function findForgotten(
+  { customer_name, lines }: MonthInvoice,
+  billed: BilledInvoice | undefined,
+  label: string,
+): string | null {
+  if (!billed) return null;
+  const missing = lines.filter(({ description }) => !billed.descriptions.includes(description));
+  if (!missing.some(({ cents }) => cents > 0)) return null;
+  const listed = missing.map(({ description, cents }) => `${description} (${formatMoney(cents)})`).join(', ');
+  return `${customer_name} was billed for ${label} already, without ${listed}. Add this to invoice ${billed.invoice_number}.`;
 }
 
 /** The child with the highest rate comes first, and pays it in full. */

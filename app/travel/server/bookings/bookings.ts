@@ -199,7 +199,8 @@ export async function changeBooking(
  * imported entries may people say so, since their money stands in the imported books.
  */
 function readStatus(stored: BookingRow, given: unknown): BookingStatus {
-  const asked = readText(given)?.toLowerCase() ?? stored.status;
+  const asked = readText(given)?.toLowerCase();
+  if (!asked) return stored.status;
   if (asked === 'paid') throw badRequest('Only a payout run marks a booking as paid.');
   if (asked === stored.status) return stored.status;
   if (stored.status === 'paid')
