@@ -37,7 +37,7 @@ test('a shopkeeper connects Square, chooses accounts, and says which item a lamp
   shop.sellAtCounter('2026-12-30', [{ name: 'Lamp', quantity: 2, cents: 8000 }]);
   await page.getByRole('button', { name: 'Sync Square now' }).click();
   await notice('Square: 1 recorded, 1 skipped.');
-  await page.getByRole('button', { name: '1 item could not be recorded' }).click();
+  await page.getByRole('button', { name: '1 skipped item' }).click();
   await page.getByRole('combobox', { name: 'Item for Lamp' }).click();
   await page.getByRole('option', { name: /Desk lamp/ }).click();
   await page.getByRole('button', { name: /Save matches/ }).click();

@@ -140,7 +140,7 @@ function connectionLine({ slug, name }: CatalogEntry, connection: ListedConnecti
     ${
       skipped > 0
         ? html`<p class="status status-overdue"><button type="button" class="btn-link"
-            @click=${() => openSkipped(slug, name)}>${countOf(skipped, 'item')} could not be recorded</button></p>`
+            @click=${() => openSkipped(slug, name)}>${countOf(skipped, 'skipped item')}</button></p>`
         : nothing
     }`;
 }

@@ -204,6 +204,9 @@ export interface SaleLine {
   quantity: number;
 }
 
+/** Marks what was paid without money, by which refunds know the whole of a sale. */
+export const paidByGiftCard = 'Paid by gift card';
+
 export const nothingToPost: Built = { ok: true, entries: [] };
 
 export const refuse = (reason: string, message: string): Refused => ({ ok: false, reason, message });

@@ -81,7 +81,7 @@ export async function endEvents(client: Runner, endings: readonly Ending[]): Pro
          WHERE record_key IS NOT NULL AND status <> 'pending' GROUP BY connection_id, record_key
        ) latest
        WHERE older.connection_id = latest.connection_id AND older.record_key = latest.record_key
-         AND older.status IN ('skipped', 'failed') AND older.id <> latest.id AND older.id <> ALL (SELECT id FROM ending)
+         AND older.status IN ('skipped', 'failed') AND older.id < latest.id AND older.id <> ALL (SELECT id FROM ending)
      )
      UPDATE integration_events event SET status = ending.status, error_message = message, reason = ending.reason,
        record_key = COALESCE(ending.record_key, event.record_key), attempts = ending.attempts,

@@ -16,6 +16,7 @@ import {
   type Connector,
   type ConnectorEntry,
   type ConnectorLine,
+  paidByGiftCard,
   type Refused,
   refuse,
 } from './connector.ts';
@@ -278,10 +279,10 @@ async function takeTaxBack(client: Transaction, movements: readonly Movement[]):
   >(
     `SELECT transaction_id, account_id, memo, credit - debit AS amount, (
        SELECT COALESCE(sum(debit - credit), 0) FROM transaction_entries money JOIN accounts ON accounts.id = account_id
-       WHERE money.transaction_id = tax.transaction_id AND account_type IN ('Bank', 'Other Current Asset')
+       WHERE money.transaction_id = tax.transaction_id AND (account_type IN ('Bank', 'Other Current Asset') OR memo = $2)
      ) AS paid
      FROM transaction_entries tax WHERE transaction_id = ANY ($1) AND memo LIKE 'Sales tax - %' ORDER BY id`,
-    [silent.map(({ payments }) => payments[0]!.transaction_id)],
+    [silent.map(({ payments }) => payments[0]!.transaction_id), paidByGiftCard],
   );
   for (const movement of silent) {
     const [sale] = movement.payments;

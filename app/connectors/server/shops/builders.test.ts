@@ -117,6 +117,12 @@ test('a Square order is debited tender by tender', () => {
     ],
     ['mapping_incomplete', 'parts_do_not_add_up', [], 'mapping_incomplete'],
   );
+  // The money of a gift card came when that was sold, and was a sale then.
+  const byGiftCard = build([
+    ['SQUARE_GIFT_CARD', 1500],
+    ['CARD', 1000],
+  ]);
+  assert.deepEqual(byGiftCard, [[[1, 1500], [2, 1000], ...rest]]);
   // Given away: the entry is there for the goods to leave with.
   const free = { total_money: usd(0), total_tax_money: usd(0), total_discount_money: usd(2300) };
   assert.deepEqual(build([], free), [

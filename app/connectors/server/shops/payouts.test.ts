@@ -122,3 +122,23 @@ test('an order that comes after its payment, in a closed month, corrects it on t
     },
   ]);
 });
+
+test('an order over another amount than its payment is left to people, who are told of it', async () => {
+  const { books, shop, balances } = await openShop();
+  relay.fate = (_, { connection_refs }) =>
+    connection_refs?.includes(shop.references.woocommerce) ? 'down' : undefined;
+  const order = shop.sellOnline('2026-12-20', 10_000, 0);
+  await syncAll();
+  relay.fate = () => undefined;
+  // Its notices come together: the first, of an order that is not paid yet, must not hide what became of the second.
+  Object.assign(order, { total: '98.00', line_items: [{ total: '90.00' }] });
+  await syncAll();
+  const { issues } = (await books.get('/api/integrations/woocommerce/issues')).body;
+  assert.deepEqual(
+    issues.map((issue: any) => issue.error_message),
+    [
+      "WooCommerce order #1001 is over $98.00, but its payment is in your books with $108.00. Divide that entry yourself: its tax and shipping can't be told from this order.",
+    ],
+  );
+  assert.equal((await balances()).clearing, 108);
+});

@@ -18,6 +18,7 @@ import {
   type NeededRecord,
   nothingToPost,
   type PayoutItem,
+  paidByGiftCard,
   type Refused,
   refuse,
   refuseForNow,
@@ -142,8 +143,12 @@ export function stockLines(lines: unknown, sign: 1 | -1): SaleLine[] {
   });
 }
 
+const giftCard = 'SQUARE_GIFT_CARD';
+
 /** Where money of this kind is, or why nobody can say. */
 function accountOfTender(type: string, mapping: AccountMapping, what: string): number | Refused {
+  // The money came when the card was sold, and was a sale then: no payout would ever take it out of clearing.
+  if (type === giftCard) return accountOf(mapping, 'sales_account_id')!;
   if (SQUARE_PROCESSED_TENDERS.has(type)) return accountOf(mapping, 'clearing_account_id')!;
   if (type === 'CASH')
     return (
@@ -201,7 +206,12 @@ export function buildOrderEntry(order: SquareOrder, mapping: AccountMapping, opt
   for (const { type, amount } of order.tenders) {
     const account = accountOfTender(type, mapping, name);
     if (typeof account === 'object') return account;
-    paid.push({ account_id: account, cents: amount, isMoney: true });
+    paid.push({
+      account_id: account,
+      cents: amount,
+      isMoney: true,
+      ...(type === giftCard && { memo: paidByGiftCard }),
+    });
   }
   if (sumOf<ConnectorLine>(paid, (line) => line.cents) !== order.total)
     return refuse(
