@@ -37,7 +37,7 @@ const starts: Record<Phase, { start: () => unknown; skip?: () => void }> = {
 
 const section = mountView('quickbooks-import', {
   actions: html`<button type="button" class="btn btn-quiet" @click=${showUtilitiesModal}>${icon('settings')}Utilities</button>
-    <button type="button" class="btn btn-quiet" @click=${showQBImportHistory}>${icon('clock')}Import history</button>`,
+    <button type="button" class="btn" @click=${showQBImportHistory}>${icon('clock')}Import history</button>`,
   body: html`<ol class="steps hidden" id="qbSteps"></ol>
     <div class="wizard-page" id="qbPhaseSelection">
       <header><h2>Where do your books come from?</h2></header>
