@@ -1,6 +1,7 @@
 // Slows down whoever guesses passwords or codes, or asks for too much at once. The counters stand in the database,
 // since several servers may share it. A window is short, and refused attempts don't prolong it: whoever is held up
 // waits for minutes at most.
+import { hash } from 'node:crypto';
 import { isIPv6 } from 'node:net';
 import { plainAddress } from '../../frame/server/addresses.ts';
 import { query } from '../../frame/server/database.ts';
@@ -20,19 +21,24 @@ export async function limitGuesses<Found>(
   limits: Limit[],
   guess: () => Promise<Found | undefined>,
 ): Promise<Found | undefined> {
-  await refuseAtLimit(limits, 1);
+  const counted = limits.map(withShortKey);
+  await refuseAtLimit(counted, 1);
   const found = await guess();
   // Many guesses at once all pass the first test. The right one among them must not be told apart from the others.
-  if (found === undefined) await countAttempt(limits);
-  else await refuseAtLimit(limits, 1);
+  if (found === undefined) await countAttempt(counted);
+  else await refuseAtLimit(counted, 1);
   return found;
 }
 
 /** Counts a request whatever becomes of it. */
 export async function limitRequests(limits: Limit[]): Promise<void> {
-  await countAttempt(limits);
-  await refuseAtLimit(limits, 0);
+  const counted = limits.map(withShortKey);
+  await countAttempt(counted);
+  await refuseAtLimit(counted, 0);
 }
+
+/** Names and addresses in keys are as long as somebody likes. An index refuses long ones, and nothing would be counted. */
+const withShortKey = ({ key, most }: Limit): Limit => ({ most, key: key.length > 300 ? hash('sha256', key) : key });
 
 /** What one subscriber has: a single address, or with IPv6 the network of the leading 64 bits. */
 export function networkOf(ip: string): string {

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
 import { test } from 'node:test';
 import { startTestServer } from '../../../tools/testing/server.ts';
 import { untilSeenAtWork } from '../../../tools/testing/session.ts';
@@ -128,4 +129,12 @@ test('strangers who guess are stopped, while the user signs in from known places
   await signIn(username, password, { ...laptop, fingerprint: null });
   await query("UPDATE attempt_counters SET window_ends_at = now() - interval '1 second'");
   await signIn(username, password, stranger);
+});
+
+test('names of any length are counted', async () => {
+  const name = randomBytes(8000).toString('hex');
+  const stranger = { ip: '198.51.100.9', userAgent: 'curl/8.0', fingerprint: 'made up' };
+  const guess = () => signIn(name, 'guess', stranger);
+  await Promise.allSettled(Array.from({ length: 30 }, guess));
+  await assert.rejects(guess(), { status: 429 });
 });

@@ -19,6 +19,9 @@ export const usualColors = { primary: '#667eea', secondary: '#764ba2' };
 /** Of a file, before it travels as Base64. */
 export const largestFile = 10 * 1024 * 1024;
 
+/** The thread is read as a whole, and nobody can delete from it. */
+export const longestMessage = 10_000;
+
 export interface SettingsAnswer {
   settings: PortalSettings;
   /** Where clients sign in. */

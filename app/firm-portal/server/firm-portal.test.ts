@@ -186,6 +186,7 @@ test('files and messages go both ways, as far as the firm has switched them on',
   assert.equal(document.file_size, largest);
   assert.deepEqual(outcome(await send(largest + 1)), [400, 'File too large. Max 10 MB.']);
   assert.equal((await send(5, { fileType: 'text/html\r\nX-Evil: 1', fileSize: 7 })).body.document.file_size, 7);
+  assert.deepEqual(outcome(await send(5, { fileName: 'n'.repeat(256) })), [400, 'This file name is too long.']);
   const download = `${portal}/client/documents/download/${document.id}`;
   const file = await fetch(`${server.url}${download}?token=${client.token}`);
   assert.equal((await file.arrayBuffer()).byteLength, largest);
@@ -196,6 +197,10 @@ test('files and messages go both ways, as far as the firm has switched them on',
   assert.deepEqual(outcome(await client.post(`${portal}/client/messages`, { message: ' ' })), [
     400,
     'Message is required',
+  ]);
+  assert.deepEqual(outcome(await client.post(`${portal}/client/messages`, { message: 'm'.repeat(10_001) })), [
+    400,
+    'This message is too long. Please send the text as a document.',
   ]);
   // The first answer may have got lost.
   const question = { message: ' Is this deductible? ', request_key: 'the same key' };
@@ -282,6 +287,8 @@ test('clients read the books of their company and pay its invoices, each once', 
   const paid = { success: true, amount_paid: '60.00', new_balance: '40.00' };
   assert.deepEqual((await pay({ payment_method_id: 'pm_asks' })).body, paid);
   assert.deepEqual((await pay({ payment_method_id: 'pm_asks' })).body, paid);
+  // Another amount after a lost answer: the money that was taken is what counts.
+  assert.deepEqual((await pay({ payment_method_id: 'pm_asks', amount: '30.00' })).body, paid);
   const surplus = await pay({ payment_method_id: 'pm_good', request_key: 'another key', amount: '40.01' });
   assert.deepEqual(outcome(surplus), [400, 'Payment amount exceeds balance due']);
   assert.deepEqual((await client.get(`${portal}/client/invoice-summary`)).body.summary, {

@@ -146,6 +146,7 @@ async function showLater(): Promise<void> {
 function choose(date: string, time?: string): void {
   const isFirst = !chosen?.time;
   chosen = { date, time };
+  byId('bookingError').classList.add('hidden');
   drawTimes();
   drawPerson();
   if (time && isFirst) byId('person').querySelector('input')?.focus();

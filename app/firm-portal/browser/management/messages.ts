@@ -6,7 +6,7 @@ import { latest } from '../../../frame/browser/latest.ts';
 import { updateCount } from '../../../frame/browser/main-app/sidebar.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
-import type { PortalMessage } from '../../common/firm-portal.ts';
+import { longestMessage, type PortalMessage } from '../../common/firm-portal.ts';
 import { SendingKey } from '../sending.ts';
 import { threadOf } from '../thread.ts';
 
@@ -20,7 +20,7 @@ export async function show(pane: HTMLElement): Promise<void> {
       pane,
       html`<section class="stack"><div class="thread" id=${threadId} tabindex="0" aria-label="Conversation"></div>
         <form class="writing writes" @submit=${sendFirmPortalMessage}>
-          <textarea class="form-textarea" id="fpMessageInput" rows="2" aria-label="Message" placeholder="Type a message..."></textarea>
+          <textarea class="form-textarea" id="fpMessageInput" rows="2" maxlength=${longestMessage} aria-label="Message" placeholder="Type a message..."></textarea>
           <button type="button" class="btn" @click=${refreshFirmPortalMessages}>${icon('repeat')}Refresh</button>
           <button class="btn btn-primary">Send</button></form></section>`,
     );

@@ -2,7 +2,7 @@
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { RequestError } from '../../../frame/browser/request-error.ts';
 import { tell } from '../../../portal/browser/questions.ts';
-import type { PortalMessage } from '../../common/firm-portal.ts';
+import { longestMessage, type PortalMessage } from '../../common/firm-portal.ts';
 import { SendingKey } from '../sending.ts';
 import { threadOf } from '../thread.ts';
 import { emptyPlace, fill } from './parts.ts';
@@ -18,7 +18,7 @@ export function renderMessagesSection(place: HTMLElement): void {
         <button type="button" class="btn" @click=${loadPortalMessages}>Refresh</button></div>
       <div class="thread" id="portalMessageThread" tabindex="0" aria-label="Conversation">Loading messages...</div>
       <form class="writing" @submit=${sendPortalMessage}>
-        <textarea class="form-textarea" id="portalMessageInput" rows="2" aria-label="Message" placeholder="Type a message..." required></textarea>
+        <textarea class="form-textarea" id="portalMessageInput" rows="2" maxlength=${longestMessage} aria-label="Message" placeholder="Type a message..." required></textarea>
         <button class="btn btn-primary">Send</button></form></section>`,
   );
   void loadPortalMessages();

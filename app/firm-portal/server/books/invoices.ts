@@ -10,6 +10,7 @@ import { readId } from '../../../frame/server/routes.ts';
 import { invoiceBalanceSql, invoiceDollarsSql } from '../../../parties/server/customers.ts';
 import { limitsOf } from '../../../portal/server/limits.ts';
 import { readCardPayment } from '../../../portal/server/payments/payment-page.ts';
+import { findCharge } from '../../../receivables/server/gateways/charge-store.ts';
 import { payByCard } from '../../../receivables/server/payers/payer-payments.ts';
 import { readPublicInvoice } from '../../../receivables/server/payers/public-invoice.ts';
 import { isOwedSql } from '../../../sales/server/invoices/invoice-kind.ts';
@@ -100,5 +101,7 @@ export async function payInvoice({ firmClient, params, body, ip }: ClientCall) {
     { companyId, invoiceId, ip, label, memo: 'Paid online in the client portal' },
     payment,
   );
-  return { success: true, amount_paid: centsToDecimal(payment.cents), new_balance: balance_due };
+  // A form that was sent again with another amount has paid the first one.
+  const charge = await findCharge(companyId, payment.requestKey);
+  return { success: true, amount_paid: charge?.amount ?? centsToDecimal(payment.cents), new_balance: balance_due };
 }

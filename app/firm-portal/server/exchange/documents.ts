@@ -6,6 +6,7 @@ import { answerFile } from '../../../frame/server/downloads.ts';
 import { badRequest, forbidden, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { type Call, readId, type SignedInCall } from '../../../frame/server/routes.ts';
+import { readTypedLine } from '../../../portal/server/typed-lines.ts';
 import { type FirmDocument, largestFile, type PortalDocument, type Side } from '../../common/firm-portal.ts';
 import { type FirmCall, firmAuthor, requireFirmRow } from '../firm-access.ts';
 import { logFirmPortalActivity } from '../people/activity.ts';
@@ -25,8 +26,12 @@ interface Upload {
 function readUpload(body: unknown): Upload {
   const { fileName, fileData, fileType, fileSize, description } = fieldsOf(body);
   const type = readText(fileType) ?? '';
+  const name = readTypedLine(fileName);
+  // The name becomes a header, and lists read both of all documents at once.
+  if ((name?.length ?? 0) > 255) throw badRequest('This file name is too long.');
+  if ((readText(description)?.length ?? 0) > 2000) throw badRequest('This description is too long.');
   return {
-    name: readText(fileName),
+    name,
     content: typeof fileData === 'string' && fileData ? Buffer.from(fileData, 'base64') : null,
     // It becomes a header of the download.
     type: /^[\w.+-]+\/[\w.+-]+$/.test(type) ? type : 'application/octet-stream',

@@ -5,7 +5,7 @@ import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { query } from '../../../frame/server/database.ts';
 import { badRequest, forbidden } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
-import type { PortalMessage, Side } from '../../common/firm-portal.ts';
+import { longestMessage, type PortalMessage, type Side } from '../../common/firm-portal.ts';
 import type { FirmCall } from '../firm-access.ts';
 import { type ClientCall, formOf } from '../people/sessions.ts';
 import { findSettings } from '../settings.ts';
@@ -40,6 +40,7 @@ interface NewMessage {
 
 /** `form` is what was sent, whose second arrival stores nothing. */
 function storeMessage(companyId: number, form: unknown, { side, senderId, name, text }: NewMessage) {
+  if (text.length > longestMessage) throw badRequest('This message is too long. Please send the text as a document.');
   return saveOnce(companyId, form, async (client) => {
     const { rows } = await client.query<PortalMessage>(
       `INSERT INTO firm_portal_messages (company_id, sender_type, sender_id, sender_name, message)

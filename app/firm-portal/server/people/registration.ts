@@ -1,7 +1,7 @@
 // How somebody who was invited gets an account of the portal.
 import { limitGuesses } from '../../../admin/server/attempts.ts';
 import { hashPassword } from '../../../admin/server/passwords.ts';
-import { fieldsOf, textOrNull } from '../../../frame/common/field-rules.ts';
+import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { refuseDuplicate } from '../../../frame/server/conflicts.ts';
 import { query, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
@@ -9,6 +9,7 @@ import type { Call } from '../../../frame/server/routes.ts';
 import { isLongEnough, tooShort } from '../../../portal/server/accounts/registration.ts';
 import { limitsOf } from '../../../portal/server/limits.ts';
 import { digestOf } from '../../../portal/server/tokens.ts';
+import { readTypedLine } from '../../../portal/server/typed-lines.ts';
 import type { InvitedPerson } from '../../common/firm-portal.ts';
 import { logFirmPortalActivity } from './activity.ts';
 import { openSession } from './sessions.ts';
@@ -87,7 +88,7 @@ export async function register(call: Call) {
           invitation.company_id,
           invitation.id,
           invitation.email,
-          textOrNull(clientName) ?? invitation.client_name,
+          readTypedLine(clientName)?.slice(0, 200) ?? invitation.client_name,
           passwordHash,
         ],
       );

@@ -113,15 +113,26 @@ test('a customer books on the page, is reminded, and comes', async () => {
   });
   const late = await stranger.post(`${path}/book`, { ...booking, request_key: 'another request' });
   assert.deepEqual([late.status, late.body], [409, { error: 'Time slot conflict' }]);
+  const farAway = await stranger.get(`${path}/slots?service_id=${lesson}&from=9999-12-31`);
+  assert.deepEqual([farAway.status, farAway.body], [200, { slots: {} }]);
+  const unseen = await stranger.post(`${path}/book`, { ...booking, name: '\u200b\u202e' });
+  assert.deepEqual([unseen.status, unseen.body.error], [400, 'Please enter your name']);
+  const advert = { ...booking, start_time: '12:00', name: 'Win at prizes.example', email: 'victim@example.org' };
+  assert.equal((await stranger.post(`${path}/book`, { ...advert, request_key: undefined })).status, 201);
 
   await query(`UPDATE appointment_reminders SET remind_at = now() - interval '1 minute'`);
   await Promise.all([processAppointmentReminders(), processAppointmentReminders()]);
   await processAppointmentReminders();
-  assert.deepEqual(
-    mails.map((mail) => mail.to[0]),
-    ['ana@example.org', 'ana@example.org', 'ana@example.org'],
-  );
-  const [booked] = (await school.get(`/api/dovari/appointments?start_date=${day(3)}`)).body;
+  assert.deepEqual(mails.map((mail) => mail.to[0]).sort(), [
+    'ana@example.org',
+    'ana@example.org',
+    'ana@example.org',
+    'victim@example.org',
+  ]);
+  // No mail program makes a link of it.
+  const toVictim = mails.find((mail) => mail.to[0] === 'victim@example.org')!;
+  assert.match(toVictim.part('text/plain').toString(), /Hello Win at prizes\. example,/);
+  const [, booked] = (await school.get(`/api/dovari/appointments?start_date=${day(3)}`)).body;
   assert.deepEqual([booked.customer_id, booked.price, booked.start_time], [ana, '80.00', '11:00']);
   const status = (status: string) => school.patch(`/api/dovari/appointments/${booked.id}/status`, { status });
   for (const next of ['confirmed', 'in_progress', 'completed']) assert.equal((await status(next)).status, 200);

@@ -14,6 +14,7 @@ import { authorOutside } from '../../../receivables/server/company-author.ts';
 import { type BookableService, type BookingPage, bookableDays, minutesOf, timeOf } from '../../common/appointments.ts';
 import { limitsOf } from '../limits.ts';
 import { addCustomer } from '../new-customers.ts';
+import { readTypedLine } from '../typed-lines.ts';
 import { type AppointmentColumns, holdDays, readAppointment, writeAppointment } from './appointments.ts';
 import { earliestDay, findFreeTimes } from './free-times.ts';
 import { readHours } from './hours.ts';
@@ -84,9 +85,10 @@ export async function readFreeTimes({ params, query }: Call): Promise<{ slots: R
   const page = await findPage(params.token);
   const service = await findService(database, page.company_id, query.service_id);
   if (!service) throw notFound('This service is not offered any more');
+  const lastDay = addDays(todayLocal(), bookableDays);
   const from = readDate(query.from) ?? todayLocal();
-  const to = readDate(query.to) ?? addDays(from, 30);
-  const span = { from, to: earliestDay(to, addDays(todayLocal(), bookableDays)) };
+  if (from > lastDay) return { slots: {} };
+  const span = { from, to: earliestDay(readDate(query.to) ?? addDays(from, 30), lastDay) };
   return { slots: await findFreeTimes(database, page.company_id, page, service.default_duration_minutes, span) };
 }
 
@@ -102,7 +104,7 @@ export interface OnlineBooking {
 /** What a stranger says of themselves and of the time. */
 export function readOnlineBooking(body: unknown): OnlineBooking {
   const fields = fieldsOf(body);
-  const [name, email, phone] = [readText(fields.name), readText(fields.email), readText(fields.phone)];
+  const [name, email, phone] = [readTypedLine(fields.name), readText(fields.email), readText(fields.phone)];
   const date = readDate(fields.date);
   const start = minutesOf(readText(fields.start_time));
   if (!date || start === null) throw badRequest('Please choose a day and a time');

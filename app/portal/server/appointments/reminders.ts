@@ -99,7 +99,8 @@ function write({ company_name, customer_name, appointment_date, start_time, loca
     timeZone: 'UTC',
   });
   const when = `${day} at ${formatTime(start_time)}`;
-  const greeting = `Hello ${customer_name},`;
+  // Strangers book for any address under any name, and mail programs make links of names such as "prizes.example".
+  const greeting = `Hello ${customer_name.replace(/\.(?=\S)/g, '. ')},`;
   const sentence = `we look forward to seeing you on ${when}${title ? ` for ${title}` : ''}.`;
   const place = location && `Where: ${location}`;
   const end = 'If you cannot come, please tell us.';

@@ -7,6 +7,7 @@ import { database, transaction } from '../../../frame/server/database.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { authorOutside } from '../../../receivables/server/company-author.ts';
 import type { FormField } from '../../common/registration.ts';
+import { readTypedLine } from '../typed-lines.ts';
 import type { PortalRow } from './portal-row.ts';
 import { type RegistrationRow, regApplySubmission, regFindMatches } from './review.ts';
 
@@ -96,9 +97,10 @@ const longestText = 4000;
 /** Strangers' texts: only what the form asks for, and no more of it than is stored. */
 export function readAnswers(fields: readonly FormField[], sent: unknown): Record<string, string> {
   const given = fieldsOf(sent);
-  const answers = fields.flatMap(({ key }) => {
+  const answers = fields.flatMap(({ key, type }) => {
+    const read = type === 'textarea' ? readText : readTypedLine;
     const value = given[key];
-    const text = readText(Array.isArray(value) ? value.join(', ') : value);
+    const text = Array.isArray(value) ? value.map(read).filter(Boolean).join(', ') : read(value);
     return text ? [[key, text.slice(0, longest[key] ?? longestText).toWellFormed()]] : [];
   });
   return Object.fromEntries(answers);

@@ -179,3 +179,22 @@ test('forms that make no sense are refused', async () => {
   ] as const;
   assert.deepEqual(readAnswers([email], { email: ['a', 'b'], notes: 'x' }), { email: 'a, b' });
 });
+
+test('whatever strangers send to a form arrives once, and nobody else gets the mails of their customer', async () => {
+  const form = await openForm(school, { auto_create: true, fields: [{ key: 'first_name' }, { key: 'email' }] });
+  const nested = JSON.parse('['.repeat(9000) + ']'.repeat(9000));
+  for (const first_name of [[{ toString: 1 }, 'Listed'], nested, 'Two\nlines \u202egpj', '\u200b'])
+    online.register(form.share_url, { first_name, email: 'one@example.org, two@example.org' });
+  await school.post('/api/registration-portals/sync');
+  assert.deepEqual(online.registrations, []);
+  const { rows } = await query(
+    `SELECT customer_name, email, notes FROM customers JOIN registration_submissions ON customer_id = customers.id
+     WHERE portal_id = $1 ORDER BY customers.id`,
+    [form.id],
+  );
+  assert.deepEqual(
+    rows.map((row) => String(row.customer_name).replace(/\d+$/, '')),
+    ['Listed', 'Registration ', 'Two lines gpj', 'Registration '],
+  );
+  assert.deepEqual([rows[0]!.email, rows[0]!.notes], [null, 'Email as it was typed: one@example.org, two@example.org']);
+});

@@ -1,5 +1,5 @@
 // What a person decides of registrations: each becomes a new customer, joins one that is on file, or is turned down.
-import { isEmptyField } from '../../../frame/common/field-rules.ts';
+import { isEmptyField, validateEmail } from '../../../frame/common/field-rules.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
@@ -135,8 +135,13 @@ const customerColumns = [
   'notes',
 ];
 
-const columnsOf = (answers: RegistrationRow['answers']) =>
-  Object.fromEntries(customerColumns.map((column) => [column, answers[column] ?? null]));
+/** Invoices leave for the customer's address: what is none, or several, is left to whoever reads the notes. */
+function columnsOf(answers: RegistrationRow['answers']): Record<string, string | null> {
+  const columns = Object.fromEntries(customerColumns.map((column) => [column, answers[column] ?? null]));
+  if (!columns.email || validateEmail(columns.email)) return columns;
+  const notes = [columns.notes, `Email as it was typed: ${columns.email}`].filter(Boolean).join('\n');
+  return { ...columns, email: null, notes };
+}
 
 /** What the company knows of somebody stays as it is. */
 async function fillCustomer(
