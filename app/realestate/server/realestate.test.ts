@@ -215,6 +215,20 @@ test('a move-out settles the lease’s own deposit, and every dollar of it is fo
   const deposits = leases.map(({ id }) => roll_.find((each: any) => each.id === id).lease_deposit);
   assert.deepEqual(deposits, [0, 800], 'The other flat’s deposit stays');
 
+  // The carpet was fine: the settlement is voided in the trust ledger, and made anew.
+  const { rows: kept } = await query(
+    'SELECT id FROM trust_ledger_entries WHERE lease_id = $1 ORDER BY id DESC LIMIT 1',
+    [leases[0].id],
+  );
+  await send('/api/trust/void', { entry_id: kept[0]!.id, reason: 'Carpet was fine' });
+  const anew = await send(`/api/pm/leases/${leases[0].id}/refund-deposit`, {
+    ...{ trust_account_id: escrow, entry_date: '2026-07-01', moved_out_date: '2026-07-01' },
+  });
+  assert.equal(anew.refunded, 800);
+  const [ended] = (await read('/api/pm/rent-roll?include_ended=true')).filter((each: any) => each.id === leases[0].id);
+  assert.deepEqual([ended.lease_deposit, ended.moved_out_date], [0, '2026-06-30']);
+  await expectRefusal(settle({}), 422, 'This lease has ended already.');
+
   // What went back past the lease is not paid out twice.
   await send('/api/trust/refund', { ...money, amount: 5300, entry_date: '2026-07-01' });
   const rest = await send(`/api/pm/leases/${leases[1].id}/refund-deposit`, { trust_account_id: escrow });

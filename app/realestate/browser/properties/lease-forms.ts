@@ -185,7 +185,7 @@ const movingOut = mountModal({
     document.getElementById('reMoHeld')!.textContent = formatCurrency(lease.lease_deposit);
     document.getElementById('reMoMoney')!.classList.toggle('hidden', !isHeld);
     document.getElementById('reMoNothing')!.classList.toggle('hidden', isHeld);
-    field('reMoDate').value = todayLocal();
+    field('reMoDate').value = lease.moved_out_date ?? todayLocal();
   },
   async save(request_key) {
     const date = field('reMoDate').value || todayLocal();
@@ -215,11 +215,11 @@ activateHelpTips(movingOut);
 
 export async function reMoveOut(id: number, _tenantName?: string): Promise<boolean> {
   const [leases] = await Promise.all([
-    request<ListedLease[]>('GET', '/api/pm/rent-roll'),
+    request<ListedLease[]>('GET', '/api/pm/rent-roll?include_ended=true'),
     offerTrustAccounts('reMoTrust'),
   ]);
   const lease = leases.find((each) => each.id === id);
-  if (lease) return openModal('reMoveOutModal', lease);
+  if (lease && (lease.status === 'active' || lease.lease_deposit > 0)) return openModal('reMoveOutModal', lease);
   showNotice('This lease has ended already.', 'error');
   return false;
 }

@@ -9,6 +9,7 @@ import { recordPart } from '../../../frame/browser/record-parts.ts';
 import { actionsHead } from '../../../frame/browser/records/record-rows.ts';
 import { openRowMenu } from '../../../frame/browser/records/row-menu.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import type { ListedLease, ListedProperty } from '../../common/properties.ts';
 import { reCollectDeposit, reEditLease, reMoveOut, reOpenNewLease, reRentInvoice } from './lease-forms.ts';
 import { reOpenNewProperty, reOpenNewUnit } from './property-forms.ts';
@@ -56,14 +57,15 @@ const propertyRow = (
 
 function leaseRow(lease: ListedLease) {
   const isActive = lease.status === 'active';
-  const lacksDeposit = isActive && Number(lease.security_deposit_amount) > lease.lease_deposit;
+  const lacking = toCents(lease.security_deposit_amount)! - toCents(lease.lease_deposit)!;
+  const lacksDeposit = isActive && lacking > 0;
   const openMenu = ({ currentTarget }: Event) =>
     openRowMenu(currentTarget as HTMLElement, [
       { text: 'Rent invoice', icon: 'invoice', run: () => reRentInvoice(lease.id) },
       {
         text: 'Collect deposit',
         icon: 'deposit',
-        run: () => reCollectDeposit(lease.id, lease.security_deposit_amount),
+        run: () => reCollectDeposit(lease.id, centsToNumber(Math.max(lacking, 0))),
       },
       { text: 'Change the lease', icon: 'edit', run: () => reEditLease(lease) },
       { text: 'Move out', icon: 'sign-out', run: () => reMoveOut(lease.id, lease.tenant_name) },
@@ -78,6 +80,8 @@ function leaseRow(lease: ListedLease) {
       isActive
         ? html`<button type="button" class="row-button writes" aria-haspopup="menu" title="What to do" aria-label="What to do with ${lease.property_name} ${lease.unit_label}"
             @click=${openMenu}>${icon('more')}</button>`
-        : nothing
+        : lease.lease_deposit > 0
+          ? html`<button type="button" class="btn btn-small writes" @click=${() => reMoveOut(lease.id)}>Settle deposit</button>`
+          : nothing
     }</td></tr>`;
 }

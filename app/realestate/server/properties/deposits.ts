@@ -74,17 +74,19 @@ export async function settleLease(
   const fields = fieldsOf(body);
   const { companyId, actor } = author;
   const lease = await holdLease(client, companyId, id);
-  if (lease.status !== 'active') throw new Refusal(422, 'This lease has ended already.');
+  const deposit = await findDeposit(client, lease);
+  // A settlement that was voided in the trust ledger is made anew.
+  if (lease.status !== 'active' && !deposit) throw new Refusal(422, 'This lease has ended already.');
   const deductions = readDeductions(fields.deductions);
   const kept = deductions.reduce((sum, { cents }) => sum + cents, 0);
   const date = readDay(fields.entry_date) ?? todayLocal();
-  const deposit = await findDeposit(client, lease);
   if (!deposit && kept > 0) throw new Refusal(422, 'No deposit is held for this lease, so nothing can be kept of it.');
   const settled = deposit
     ? await payOutDeposit(client, author, lease, deposit, { fields, deductions, kept, date })
     : { refunded: 0, reopenedYears: [] };
   await updateRow(client, 'pm_leases', companyId, id, {
-    ...{ status: 'ended', moved_out_date: readDay(fields.moved_out_date) ?? date, updated_at: new Date() },
+    ...{ status: 'ended', updated_at: new Date() },
+    moved_out_date: lease.moved_out_date ?? readDay(fields.moved_out_date) ?? date,
   });
   const summary = `Lease ended: ${formatMoney(kept)} of the deposit kept, ${formatMoney(settled.refunded)} refunded`;
   auditChange(client, companyId, actor, 'pm_lease', id, 'update', summary);

@@ -92,7 +92,8 @@ export async function readRentRoll(companyId: number, includeEnded: string | und
        JOIN customers tenant ON tenant.id = tenant_customer_id
        CROSS JOIN LATERAL (
          SELECT COALESCE(sum(signed_amount), 0)::float8 AS deposit_held,
-           COALESCE(sum(signed_amount) FILTER (WHERE lease_id = lease.id), 0)::float8 AS lease_deposit
+           -- Some of it may have been refunded from the tenant's ledger, which knows no leases.
+           COALESCE(LEAST(sum(signed_amount) FILTER (WHERE lease_id = lease.id), sum(signed_amount)), 0)::float8 AS lease_deposit
          FROM trust_ledger_entries WHERE customer_id = tenant_customer_id
        ) trust
      WHERE lease.company_id = $1 AND ($2 OR status = 'active')
