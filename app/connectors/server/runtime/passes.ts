@@ -317,8 +317,9 @@ class Pass {
     const { record, handler, entries, skipped } = read;
     const hasStock = this.options.answers.track_inventory === true && connector.stockOf?.(record, handler);
     const needed = handler.needs?.(record) ?? [];
+    // A notice may be late: one of an order that wasn't paid yet says nothing of why the paid one was refused.
     if (entries.length + skipped.length + needed.length === 0 && !hasStock)
-      return { ending: { event, status: 'processed', recordKey } };
+      return { ending: { event, status: 'processed', recordKey: connector.isHydrated ? recordKey : null } };
     return { prepared: { event, handler, recordKey, record, entries, skipped, needed } };
   }
 

@@ -130,8 +130,10 @@ test('an order over another amount than its payment is left to people, who are t
   const order = shop.sellOnline('2026-12-20', 10_000, 0);
   await syncAll();
   relay.fate = () => undefined;
-  // Its notices come together: the first, of an order that is not paid yet, must not hide what became of the second.
+  // Notices of an order that is not paid yet come along, and once more later. They must not hide what became of the paid one.
   Object.assign(order, { total: '98.00', line_items: [{ total: '90.00' }] });
+  await syncAll();
+  relay.report(shop.references.woocommerce, 'order.created', { order: { ...order, status: 'pending' } });
   await syncAll();
   const { issues } = (await books.get('/api/integrations/woocommerce/issues')).body;
   assert.deepEqual(

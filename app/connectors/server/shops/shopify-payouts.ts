@@ -44,10 +44,14 @@ export async function findPayouts(connection: ConnectionRow): Promise<'scope_mis
     const transactions = await readTransactions(ask, payout.id);
     const orders = [...new Set(transactions.flatMap(({ source_order_id: id }) => (id ? [String(id)] : [])))];
     const recorded = await findKnown(connection, 'order', orders);
-    // Notices get lost, and some orders are older than the connection.
-    for (const id of orders.filter((order) => !recorded.has(order))) {
+    const refunded = new Set(
+      transactions.filter(({ type }) => type === 'refund').map(({ source_order_id: id }) => String(id)),
+    );
+    // Notices get lost, and some orders are older than the connection. An order brings its refunds along.
+    for (const id of orders.filter((order) => !recorded.has(order) || refunded.has(order))) {
       const order = (await ask(`orders/${id}.json`))?.order;
-      if (order) await addEvents(connection, [{ id: `order ${id}`, event_type: 'orders/paid', payload: order }]);
+      const event = { id: `order ${id} of payout ${payout.id}`, event_type: 'orders/paid', payload: order };
+      if (order) await addEvents(connection, [event]);
     }
     const payload = { ...payout, transactions };
     await addEvents(connection, [{ id: `payout ${payout.id}`, event_type: 'payouts/paid', payload }]);

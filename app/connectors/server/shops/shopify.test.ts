@@ -62,24 +62,29 @@ test('a store is connected by its code, and its payouts post once its token may 
   const sync = async () => (await books.post('/api/integrations/connections/refresh')).body.sync;
   assert.deepEqual(await sync(), { posted: 1, skipped: 0, failed: 0 });
 
-  // The notice of the second order was lost.
+  // The notices of the second order and of the first one's refund were lost.
   const today = new Date().toISOString().slice(0, 10);
   answers['shopify_payments/payouts.json'] = {
-    payouts: [{ id: 5, status: 'paid', date: today, currency: 'USD', amount: '145.00' }],
+    payouts: [{ id: 5, status: 'paid', date: today, currency: 'USD', amount: '125.00' }],
   };
   answers['shopify_payments/balance/transactions.json'] = {
     transactions: [
       { id: 1, type: 'charge', amount: '100.00', fee: '3.20', source_order_id: 1 },
       { id: 2, type: 'charge', amount: '50.00', fee: '1.80', source_order_id: 2 },
-      { id: 3, type: 'payout', amount: '-145.00', fee: '0.00' },
+      { id: 3, type: 'refund', amount: '-20.00', fee: '0.00', source_order_id: 1 },
+      { id: 4, type: 'payout', amount: '-125.00', fee: '0.00' },
     ],
   };
   answers['orders/2.json'] = { order: order(2, 5000) };
-  assert.deepEqual(await sync(), { posted: 2, skipped: 0, failed: 0 });
+  const refund = { id: 9, transactions: [{ kind: 'refund', status: 'success', amount: '20.00', currency: 'USD' }] };
+  answers['orders/1.json'] = {
+    order: { ...order(1, 10_000), financial_status: 'partially_refunded', refunds: [refund] },
+  };
+  assert.deepEqual(await sync(), { posted: 3, skipped: 0, failed: 0 });
   assert.deepEqual(await sync(), { posted: 0, skipped: 0, failed: 0 });
   assert.deepEqual(await readBalances(books.companyId), {
-    'Business Checking': 145,
-    'Sales Revenue': 150,
+    'Business Checking': 125,
+    'Sales Revenue': 130,
     'Bank Charges': 5,
   });
   assert.ok(tokens.every((token) => token === 'shpat_secret'));
