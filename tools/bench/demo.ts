@@ -1,9 +1,8 @@
 // How long visitors of the hosted demo wait, and the day's stories, during which others are answered.
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Browser } from 'playwright-core';
-import { completeSandboxes, emptyPool, seedFreshIsolatedDemo } from '../../app/demo/server/pool.ts';
 import { TOLD_TEMPLATES } from '../../app/demo/server/templates/templates.ts';
-import { tellStories } from '../../app/demo/server/told-stories.ts';
+import { query } from '../../app/frame/server/database.ts';
 import { measureInBrowser } from './pages.ts';
 import { median, report } from './report.ts';
 
@@ -11,20 +10,20 @@ const visitors = 5;
 const askEveryMs = 100;
 
 export function run(): Promise<void> {
+  // The server that is started for this tells its stories at once.
+  Object.assign(process.env, { DEMO_MODE: 'true', DEMO_RATE_LIMIT_MAX: '1000', DEMO_POOL_SIZE: String(visitors) });
   return measureInBrowser(async (browser, url) => {
-    Object.assign(process.env, { DEMO_MODE: 'true', DEMO_RATE_LIMIT_MAX: '1000' });
     await measureNight(url);
-    const times: number[] = [];
-    for (let visitor = 0; visitor < visitors; visitor += 1) {
-      const name = { username: `demo-visitor-${String(visitor).padStart(24, '0')}`, password: 'none' };
-      times.push(await timeOf(() => seedFreshIsolatedDemo(name)));
-    }
-    report({ what: 'A sandbox of ten companies', value: median(times), unit: 'ms', atMost: 5000 });
-    await measureEntries(browser, url, 'From /demo to a dashboard with figures', 1000);
-    await emptyPool();
-    await measureEntries(browser, url, 'The same without a sandbox that waits', 2000);
-    await completeSandboxes();
+    await until("SELECT count(*) >= $1 AS is_done FROM demo_pool WHERE is_whole AND state = 'ready'", visitors);
+    const waited = await timeEntries(browser, url);
+    report({ what: 'From /demo to a dashboard with figures', value: median(waited), unit: 'ms', atMost: 1000 });
+    const spontaneous = await timeEntries(browser, url);
+    report({ what: 'The same without a sandbox that waits', value: median(spontaneous), unit: 'ms', atMost: 2000 });
   });
+}
+
+async function until(sql: string, count: number): Promise<void> {
+  while (!(await query<{ is_done: boolean }>(sql, [count])).rows[0]!.is_done) await delay(askEveryMs);
 }
 
 async function timeOf(work: () => Promise<unknown>): Promise<number> {
@@ -36,12 +35,12 @@ async function timeOf(work: () => Promise<unknown>): Promise<number> {
 async function measureNight(url: string): Promise<void> {
   const answers: number[] = [];
   let isNight = true;
-  // Browsers ask again, too, when the server has just closed the connection that they had kept.
-  const read = () => fetch(`${url}/api/demo-company`).then((answer) => answer.text());
   const visitor = (async () => {
-    for (; isNight; await delay(askEveryMs)) answers.push(await timeOf(() => read().catch(read)));
+    for (; isNight; await delay(askEveryMs))
+      answers.push(await timeOf(async () => (await fetch(`${url}/api/demo-company`)).text()));
   })();
-  const ms = await timeOf(() => tellStories(TOLD_TEMPLATES));
+  const told = 'SELECT count(DISTINCT story) >= $1 AS is_done FROM demo_stories';
+  const ms = await timeOf(() => until(told, TOLD_TEMPLATES.length));
   isNight = false;
   await visitor;
   report({ what: 'All stories of a night', value: ms / 1000, unit: 's', atMost: 120 });
@@ -49,18 +48,17 @@ async function measureNight(url: string): Promise<void> {
   report({ what: 'Answers meanwhile, 99 of 100', value: usual, unit: 'ms', atMost: 300 });
 }
 
-async function measureEntries(browser: Browser, url: string, what: string, atMost: number): Promise<void> {
+async function timeEntries(browser: Browser, url: string): Promise<number[]> {
   const times: number[] = [];
   for (let visitor = 0; visitor < visitors; visitor += 1) {
     const context = await browser.newContext({ userAgent: 'Mozilla/5.0 Firefox/140.0' });
     const page = await context.newPage();
-    times.push(
-      await timeOf(async () => {
-        await page.goto(`${url}/demo`);
-        await page.locator('.content-section[data-view=dashboard]').getByText(/\$\d/).first().waitFor();
-      }),
-    );
+    const enter = async () => {
+      await page.goto(`${url}/demo`);
+      await page.locator('.content-section[data-view=dashboard]').getByText(/\$\d/).first().waitFor();
+    };
+    times.push(await timeOf(enter));
     await context.close();
   }
-  report({ what, value: median(times), unit: 'ms', atMost });
+  return times;
 }
