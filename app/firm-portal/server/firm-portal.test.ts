@@ -18,6 +18,7 @@ cloud.services.set('email-relay', ({ body }) => {
   mails.push(body as (typeof mails)[number]);
   return { status: 200, body: { success: true } };
 });
+process.env.TRUSTED_PROXIES = 'loopback';
 const server = await startTestServer();
 const owner = await server.register();
 const visitor = callerWith(server.url);
@@ -122,6 +123,16 @@ test('invitations end by time and by the firm, and one address opens several com
   await first.put(`/api/companies/${first.companyId}/archive`);
   assert.equal((await client.get(`${portal}/me`)).status, 401);
   assert.equal(await companyOf('first password'), undefined);
+});
+
+test('strangers who guess lock no client out at home', async () => {
+  await letIn(await openPortal(), 'gina@example.org');
+  const signIn = (ip: string, password: string) =>
+    callerWith(server.url, { 'X-Forwarded-For': ip }).post(`${portal}/login`, { email: 'gina@example.org', password });
+  assert.equal((await signIn('203.0.113.5', 'long enough')).status, 200);
+  for (let wrong = 0; wrong < 10; wrong += 1) await signIn('198.51.100.7', 'wrong');
+  assert.equal((await signIn('198.51.100.8', 'long enough')).status, 429);
+  assert.equal((await signIn('203.0.113.5', 'long enough')).status, 200);
 });
 
 test('in the copy of a company the portal is off, and nobody has an account', async () => {

@@ -6,7 +6,7 @@ import { fieldsOf, hasLength } from '../../../frame/common/field-rules.ts';
 import { prepared, query, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { type Call, readId } from '../../../frame/server/routes.ts';
-import { limitsOf } from '../../../portal/server/limits.ts';
+import { signInLimits } from '../../../portal/server/limits.ts';
 import { digestOf, makeToken } from '../../../portal/server/tokens.ts';
 import { type Profile, usualColors } from '../../common/firm-portal.ts';
 import { logFirmPortalActivity } from './activity.ts';
@@ -75,6 +75,7 @@ interface Account {
   firmLogo: string | null;
   primaryColor: string | null;
   secondaryColor: string | null;
+  isKnownPlace: boolean;
 }
 
 export async function signIn(call: Call) {
@@ -84,16 +85,20 @@ export async function signIn(call: Call) {
   const { rows } = await query<Account>(
     `SELECT account.id, password_hash, account.email, client_name AS "clientName", account.company_id AS "companyId",
        company.name AS "companyName", COALESCE(NULLIF(firm_name, ''), company.name) AS "firmName",
-       firm_logo_path AS "firmLogo", primary_color AS "primaryColor", secondary_color AS "secondaryColor"
+       firm_logo_path AS "firmLogo", primary_color AS "primaryColor", secondary_color AS "secondaryColor",
+       EXISTS (
+         SELECT FROM firm_portal_activity_log log
+         WHERE log.company_id = account.company_id AND actor_id = account.id AND action IN ('login', 'register')
+           AND ip_address = $2
+       ) AS "isKnownPlace"
      FROM firm_portal_users account JOIN companies company ON company.id = account.company_id AND company.is_active
        LEFT JOIN firm_portal_settings settings ON settings.company_id = company.id
      WHERE lower(account.email) = lower($1) AND account.is_active ORDER BY last_login DESC NULLS LAST, account.id`,
-    [email],
+    [email, call.ip],
   );
-  const ofOne = { key: `firm portal sign-in of ${email.toLowerCase()}`, most: 10 };
-  const account = await limitGuesses(limitsOf(call.ip, 'firm portal sign-in', 50, ofOne), () =>
-    findByPassword(rows, password),
-  );
+  const isKnownPlace = rows.some((row) => row.isKnownPlace);
+  const limits = signInLimits(call.ip, 'firm portal sign-in', email, isKnownPlace);
+  const account = await limitGuesses(limits, () => findByPassword(rows, password));
   if (!account) throw new Refusal(401, 'Invalid email or password');
   const token = await transaction(async (client) => {
     const { rowCount } = await client.query('UPDATE firm_portal_users SET last_login = now() WHERE id = $1', [
@@ -102,7 +107,7 @@ export async function signIn(call: Call) {
     if (rowCount === 0) throw new Refusal(401, 'Invalid email or password');
     return openSession(client, call, account.id);
   });
-  const { password_hash: _, ...user } = account;
+  const { password_hash: _, isKnownPlace: __, ...user } = account;
   const { id: actorId, companyId, clientName: actorName } = user;
   await logFirmPortalActivity({ companyId, actorId, actorName, action: 'login', ip: call.ip });
   return { success: true, token, user };

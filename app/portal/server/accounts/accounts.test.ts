@@ -6,6 +6,7 @@ import { startTestServer } from '../../../../tools/testing/server.ts';
 import { callerWith } from '../../../../tools/testing/session.ts';
 import { query } from '../../../frame/server/database.ts';
 
+process.env.TRUSTED_PROXIES = 'loopback';
 const server = await startTestServer();
 const owner = await server.register();
 const stranger = callerWith(server.url);
@@ -216,7 +217,7 @@ test('what customers can do in the company’s name has limits', async () => {
   );
 });
 
-test('guessing a password ends after ten wrong ones', async () => {
+test('guessing a password ends after ten wrong ones, and locks nobody out at home', async () => {
   const { books, customer } = await shop();
   const account = {
     email: 'guessed@example.org',
@@ -224,7 +225,10 @@ test('guessing a password ends after ten wrong ones', async () => {
     customerId: await customer('Hotel', null),
   };
   await books.post('/api/portal/register', account);
-  const guess = (password: string) => stranger.post('/api/portal/login', { email: account.email, password });
-  for (let wrong = 0; wrong < 10; wrong += 1) await guess('wrong');
-  assert.equal((await guess(account.password)).status, 429);
+  const signIn = (ip: string, password: string) =>
+    callerWith(server.url, { 'X-Forwarded-For': ip }).post('/api/portal/login', { email: account.email, password });
+  assert.equal((await signIn('203.0.113.5', account.password)).status, 200);
+  for (let wrong = 0; wrong < 10; wrong += 1) await signIn('198.51.100.7', 'wrong');
+  assert.equal((await signIn('198.51.100.8', account.password)).status, 429);
+  assert.equal((await signIn('203.0.113.5', account.password)).status, 200);
 });

@@ -6,7 +6,7 @@ import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { prepared, query, transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import type { Call } from '../../../frame/server/routes.ts';
-import { limitsOf } from '../limits.ts';
+import { signInLimits } from '../limits.ts';
 import { digestOf, makeToken } from '../tokens.ts';
 import { deviceOf, logActivity, type PortalCall, type PortalCustomer } from './activity.ts';
 
@@ -36,6 +36,7 @@ interface AccountRow {
   is_active: boolean;
   email_verified: boolean;
   customer_name: string;
+  is_known_place: boolean;
 }
 
 export async function signIn(call: Call) {
@@ -44,13 +45,18 @@ export async function signIn(call: Call) {
   if (!email || typeof password !== 'string' || !password) throw badRequest('Email and password are required');
   const { rows } = await query<AccountRow>(
     `SELECT customer_id, account.company_id, account.email, password_hash, email_verified, customer_name,
-       account.is_active AND company.is_active AS is_active
+       account.is_active AND company.is_active AS is_active,
+       EXISTS (
+         SELECT FROM customer_activity_log log
+         WHERE log.company_id = account.company_id AND log.customer_id = account.customer_id AND action_type = 'login'
+           AND ip_address = $2
+       ) AS is_known_place
      FROM customer_portal_users account JOIN customers customer ON customer.id = customer_id
        JOIN companies company ON company.id = account.company_id
      WHERE account.email = $1`,
-    [email],
+    [email, call.ip],
   );
-  const limits = limitsOf(call.ip, 'portal sign-in', 50, { key: `portal sign-in of ${email.toLowerCase()}`, most: 10 });
+  const limits = signInLimits(call.ip, 'portal sign-in', email, rows[0]?.is_known_place === true);
   const account = await limitGuesses(limits, async () => {
     if (rows[0] && !rows[0].is_active) throw new Refusal(403, 'Account is disabled');
     if (rows[0] && !rows[0].email_verified) throw new Refusal(403, 'Email not verified');
