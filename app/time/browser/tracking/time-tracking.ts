@@ -10,7 +10,7 @@ import { showFailure } from '../../../frame/browser/notice.ts';
 import { customerPicker } from '../../../frame/browser/picker.ts';
 import { publishValue } from '../../../frame/browser/publish.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
-import { mayNameUsers } from '../../../frame/browser/requests/remote-client.ts';
+import { isAtHome, mayNameUsers } from '../../../frame/browser/requests/remote-client.ts';
 import { onCompanyChanged, state } from '../../../frame/browser/state.ts';
 import { mountView, registerView, whileShown } from '../../../frame/browser/view.ts';
 import { managesClock } from '../../common/time-clock.ts';
@@ -71,7 +71,10 @@ registerView('time-tracking', {
     const isNew = filledFor !== state.companyId;
     filledFor = state.companyId;
     const choices = isNew ? loadTimeTrackingFilters() : null;
-    void mountPunchPanel(document.getElementById('timePunchPanel')!);
+    const clock = document.getElementById('timePunchPanel')!;
+    // An accountant has no clock at the client's.
+    clock.classList.toggle('hidden', !isAtHome());
+    if (isAtHome()) void mountPunchPanel(clock);
     await Promise.all([choices, checkActiveTimer(), showTimeTrackingView(timeTrackingData.currentView)]);
   },
 });
