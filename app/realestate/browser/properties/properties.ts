@@ -59,17 +59,23 @@ function leaseRow(lease: ListedLease) {
   const isActive = lease.status === 'active';
   const lacking = toCents(lease.security_deposit_amount)! - toCents(lease.lease_deposit)!;
   const lacksDeposit = isActive && lacking > 0;
+  const settle = { icon: 'sign-out', run: () => reMoveOut(lease.id, lease.tenant_name) } as const;
   const openMenu = ({ currentTarget }: Event) =>
-    openRowMenu(currentTarget as HTMLElement, [
-      { text: 'Rent invoice', icon: 'invoice', run: () => reRentInvoice(lease.id) },
-      {
-        text: 'Collect deposit',
-        icon: 'deposit',
-        run: () => reCollectDeposit(lease.id, centsToNumber(Math.max(lacking, 0))),
-      },
-      { text: 'Change the lease', icon: 'edit', run: () => reEditLease(lease) },
-      { text: 'Move out', icon: 'sign-out', run: () => reMoveOut(lease.id, lease.tenant_name) },
-    ]);
+    openRowMenu(
+      currentTarget as HTMLElement,
+      isActive
+        ? [
+            { text: 'Rent invoice', icon: 'invoice', run: () => reRentInvoice(lease.id) },
+            {
+              text: 'Collect deposit',
+              icon: 'deposit',
+              run: () => reCollectDeposit(lease.id, centsToNumber(Math.max(lacking, 0))),
+            },
+            { text: 'Change the lease', icon: 'edit', run: () => reEditLease(lease) },
+            { text: 'Move out', ...settle },
+          ]
+        : [{ text: 'Settle the deposit', ...settle }],
+    );
   return html`<tr class=${isActive ? '' : 'text-muted'}><td>${lease.property_name} <strong>${lease.unit_label}</strong></td><td>${lease.tenant_name}</td>
     ${amountCell(lease.rent_amount, 'col-amount leads')}<td class="date roomy">${formatDateDisplay(lease.lease_end)}</td>
     ${amountCell(lease.lease_deposit, 'roomy')}
@@ -77,11 +83,9 @@ function leaseRow(lease: ListedLease) {
       isActive ? (lacksDeposit ? 'Deposit due' : 'Active') : `Ended ${formatDateDisplay(lease.moved_out_date)}`
     }</span></td>
     <td class="row-actions folds">${
-      isActive
+      isActive || lease.lease_deposit > 0
         ? html`<button type="button" class="row-button writes" aria-haspopup="menu" title="What to do" aria-label="What to do with ${lease.property_name} ${lease.unit_label}"
             @click=${openMenu}>${icon('more')}</button>`
-        : lease.lease_deposit > 0
-          ? html`<button type="button" class="btn btn-small writes" @click=${() => reMoveOut(lease.id)}>Settle deposit</button>`
-          : nothing
+        : nothing
     }</td></tr>`;
 }
