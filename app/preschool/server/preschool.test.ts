@@ -234,15 +234,17 @@ test('a child that comes after its agency was billed is named, since no later ru
   const join = async (first_name: string) =>
     enroll({ ...agency_, family_customer_id: await customer(first_name), first_name, tuition_override: 500 });
   const post = () => run('2026-05', { preview: false, status: 'unpaid' });
-  await join('Kim');
-  await post();
+  const kim = (await join('Kim')).body;
+  const first = (await post()).body.created;
   await join('D’Arcy & "Bo"');
+  await books.delete(`/api/invoices/${first.find((each: any) => each.customer_name === 'Kim').invoice_id}`);
+  await books.patch(`/api/preschool/children/${kim.id}`, { subsidy_monthly_amount: 320.5 });
   const { created, warnings } = (await post()).body;
-  assert.equal(created.length, 1);
+  assert.equal(created.length, 2);
   assert.deepEqual(
     warnings.filter((each: string) => each.startsWith('City')).map((each: string) => each.replace(/INV-\d+/, 'INV')),
     [
-      'City Fund was billed for May 2026 already, without Childcare subsidy May 2026 — D’Arcy & "Bo" Smith ($300.00). Add this to invoice INV.',
+      'City Fund was billed for May 2026 already, without Childcare subsidy May 2026 — Kim Smith ($20.50), Childcare subsidy May 2026 — D’Arcy & "Bo" Smith ($300.00). Add this to invoice INV.',
     ],
   );
 });

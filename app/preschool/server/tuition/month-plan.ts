@@ -1,6 +1,6 @@
 // What one month of care comes to: an invoice for each family, less what agencies pay, and one for each agency.
 import { addDays, addMonths } from '../../../frame/common/dates.ts';
-import { formatMoney, sumPercentages, toCents } from '../../../frame/common/money.ts';
+import { formatMoney, sumCents, sumPercentages, toCents } from '../../../frame/common/money.ts';
 import { query } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { ChargeType, PlannedInvoice } from '../../common/preschool.ts';
@@ -97,14 +97,15 @@ export async function planMonth(companyId: number, month: unknown): Promise<Mont
 
 interface BilledInvoice {
   invoice_number: string;
-  descriptions: string[];
+  items: { description: string; amount: number }[] | null;
 }
 
 /** By kind and customer. */
 async function readBilled(companyId: number, firstDay: string): Promise<Map<string, BilledInvoice>> {
   const { rows } = await query<BilledInvoice & { key: string }>(
     `SELECT kind || ' ' || billed_customer_id AS key, invoice_number,
-       ARRAY(SELECT description FROM invoice_items WHERE invoice_id = invoice.id) AS descriptions
+       (SELECT json_agg(json_build_object('description', description, 'amount', amount))
+        FROM invoice_items WHERE invoice_id = invoice.id) AS items
      FROM ps_billed_invoices billed JOIN invoices invoice ON invoice.id = invoice_id
      WHERE billed.company_id = $1 AND billed_month = $2`,
     [companyId, firstDay],
@@ -112,14 +113,22 @@ async function readBilled(companyId: number, firstDay: string): Promise<Map<stri
   return new Map(rows.map(({ key, ...invoice }) => [key, invoice]));
 }
 
-/** A child that comes after the month was billed is on no invoice, and no later run makes up for it. */
+/**
+ * Whoever joins after the month was billed is on no invoice, and no later run makes up for it. Nor for a subsidy that was raised
+ * before its family is billed: the agency's part has left the family's invoice by then.
+ */
 function findForgotten(
-  { customer_name, lines }: MonthInvoice,
+  { customer_name, kind, lines }: MonthInvoice,
   billed: BilledInvoice | undefined,
   label: string,
 ): string | null {
   if (!billed) return null;
-  const missing = lines.filter(({ description }) => !billed.descriptions.includes(description));
+  const missing = lines.flatMap(({ description, cents }) => {
+    const items = (billed.items ?? []).filter((item) => item.description === description);
+    if (items.length === 0) return [{ description, cents }];
+    const rest = kind === 'subsidy' ? cents - sumCents(items.map(({ amount }) => amount)) : 0;
+    return rest > 0 ? [{ description, cents: rest }] : [];
+  });
   if (!missing.some(({ cents }) => cents > 0)) return null;
   const listed = missing.map(({ description, cents }) => `${description} (${formatMoney(cents)})`).join(', ');
   return `${customer_name} was billed for ${label} already, without ${listed}. Add this to invoice ${billed.invoice_number}.`;
