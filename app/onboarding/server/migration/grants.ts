@@ -16,6 +16,7 @@ import {
 } from '../../../practice/server/remote/grants/invitations.ts';
 import { ensureRelayForHandoff } from '../../../practice/server/remote/grants/package-access.ts';
 import { digestOf, installationDigest } from '../../../practice/server/remote/identity.ts';
+import { pairingLimits } from '../../../practice/server/remote/pairing-limits.ts';
 import { typedCode } from '../../../practice/server/remote/random-code.ts';
 import { ensureRelayConfig, relayUrlOf } from '../../../practice/server/remote/relay/relay-config.ts';
 import { cameOverRelay } from '../../../practice/server/remote/relay/replay.ts';
@@ -242,10 +243,7 @@ async function pair(call: Call) {
   if (!code || !credential)
     throw badRequest("An invitation code and the credential of the operator's installation are required.");
   const isRelayed = cameOverRelay(call.headers);
-  const limits = [
-    { key: `white-glove pairing ${isRelayed ? digestOf(credential) : networkOf(call.ip)}`, most: 10 },
-    { key: 'white-glove pairing', most: 200 },
-  ];
+  const limits = pairingLimits(isRelayed ? digestOf(credential) : networkOf(call.ip), isRelayed);
   const grant = await limitGuesses(limits, () => findByCode(code));
   if (!grant) throw new Refusal(404, 'No live white-glove grant with that code', { code: 'WG-PAIR-001' });
   const transport = isRelayed ? 'relay' : 'tailscale';

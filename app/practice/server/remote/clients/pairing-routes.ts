@@ -11,6 +11,7 @@ import { type Call, type CompanyCall, type Route, readId } from '../../../../fra
 import { credentialHeader } from '../../remote-callers.ts';
 import { acceptInvitation, findOpenInvitation, type Grant } from '../grants/invitations.ts';
 import { digestOf, installationDigest, isTailscaleAddress } from '../identity.ts';
+import { pairingLimits } from '../pairing-limits.ts';
 import { typedCode } from '../random-code.ts';
 import { readJson } from '../relay/envelope.ts';
 import { ensureRelayConfig, isConnectionId } from '../relay/relay-config.ts';
@@ -76,17 +77,11 @@ async function admitAccountant(call: Call): Promise<object> {
   };
 }
 
-/**
- * Whoever guesses is held up by where they are. What comes over the relay all comes from this computer, so there it is the
- * credential, which anybody can change: hence the limit for all of them. It is high, since whoever reaches it on purpose keeps
- * everybody else out, and a code stands against many more guesses.
- */
 async function claimCode(
   guesser: string,
   acceptance: { code: unknown; credential: string; email: string; transport: 'relay' | 'tailscale' },
 ): Promise<Grant> {
-  const limits = [{ key: `pairing ${guesser}`, most: 10 }];
-  if (acceptance.transport === 'relay') limits.push({ key: 'pairing over the relay', most: 5000 });
+  const limits = pairingLimits(guesser, acceptance.transport === 'relay');
   const isOpen = await limitGuesses(limits, () => findOpenInvitation(database, acceptance.code, 'accountant'));
   const grant =
     isOpen && (await transaction((client) => acceptInvitation(client, { ...acceptance, kind: 'accountant' })));
