@@ -65,6 +65,8 @@ test('a client is invited by mail, registers once, and is out as soon as the fir
   assert.equal((await books.post(`${portal}/notify/invitation`, notify)).body.emailSent, true);
   const unknown = await books.post(`${portal}/notify/invitation`, { ...notify, invitationCode: 'other' });
   assert.equal(unknown.body.emailSent, false);
+  const more = [1, 2, 3].map(() => books.post(`${portal}/notify/invitation`, notify));
+  assert.deepEqual((await Promise.all(more)).map(({ status }) => status).sort(), [200, 200, 429]);
   const [mail] = mails.splice(0);
   assert.deepEqual(
     [mail!.to, mail!.fromName, mail!.subject],

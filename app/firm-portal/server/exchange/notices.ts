@@ -1,5 +1,6 @@
 // E-mails that tell clients of an invitation, a message or a document. They leave as the company sends its mail, and only to
 // people whom the firm has let in or invited: any member could write to anybody in its name otherwise.
+import { limitRequests } from '../../../admin/server/attempts.ts';
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { type Markup, markup } from '../../../frame/common/markup.ts';
@@ -45,8 +46,8 @@ const box = (content: Markup) =>
 
 const findFirmName = async (companyId: number) => (await findSettings(companyId))?.firm_name || 'Your Accountant';
 
-/** Goes to the address that was invited, whatever the request says. */
-export async function notifyOfInvitation({ companyId, body }: FirmCall) {
+/** Goes to the address that was invited, whatever the request says. Anybody may register and invite, so not without end. */
+export async function notifyOfInvitation({ companyId, user, body }: FirmCall) {
   const { clientName, invitationCode } = fieldsOf(body);
   const { rows } = await query<{ email: string }>(
     `SELECT email FROM firm_portal_invitations
@@ -54,6 +55,10 @@ export async function notifyOfInvitation({ companyId, body }: FirmCall) {
     [companyId, digestOf(String(invitationCode))],
   );
   if (!rows[0]) return { success: true, emailSent: false, reason: 'This invitation is not open any more' };
+  await limitRequests([
+    { key: `client invitations by user ${user.id}`, most: 50 },
+    { key: `client invitations of ${companyId} to ${rows[0].email.toLowerCase()}`, most: 3 },
+  ]);
   const firmName = await findFirmName(companyId);
   const html = firmPortalEmailTemplate(firmName, {
     heading: "You're Invited!",
