@@ -205,6 +205,9 @@ test('files and messages go both ways, as far as the firm has switched them on',
   assert.equal((await file.arrayBuffer()).byteLength, largest);
   assert.match(file.headers.get('content-disposition')!, /^attachment; filename="r_ceipt_.pdf"/);
   assert.deepEqual(outcome(await other.get(download)), [404, 'Document not found']);
+  // While files are read, nobody else has these connections to the database.
+  const many = await Promise.all(Array.from({ length: 20 }, () => client.get(download)));
+  assert.ok(many.some(({ status }) => status === 200) && many.some(({ status }) => status === 429));
   assert.equal((await books.get(`${portal}/documents/${companyId}/download/${document.id}`)).status, 200);
 
   assert.deepEqual(outcome(await client.post(`${portal}/client/messages`, { message: ' ' })), [

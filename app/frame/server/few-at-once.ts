@@ -2,10 +2,12 @@
 import { Refusal } from './refusal.ts';
 import type { CompanyCall } from './routes.ts';
 
+type Person = Pick<CompanyCall, 'localUserId' | 'companyId'>;
+
 /** Answers what does such work for a caller, and refuses it with the sentence while as much of theirs is under way. */
 export function fewAtOnce(most: number, sentence: string) {
   const running = new Map<number, number>();
-  return async <Result>({ localUserId, companyId }: CompanyCall, work: () => Promise<Result>): Promise<Result> => {
+  return async <Result>({ localUserId, companyId }: Person, work: () => Promise<Result>): Promise<Result> => {
     // A remote accountant is known by the company alone.
     const person = localUserId ?? -companyId;
     const count = running.get(person) ?? 0;

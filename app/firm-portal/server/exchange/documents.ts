@@ -3,6 +3,7 @@ import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { query, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { answerFile } from '../../../frame/server/downloads.ts';
+import { fewAtOnce } from '../../../frame/server/few-at-once.ts';
 import { badRequest, forbidden, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { type Call, readId, type SignedInCall } from '../../../frame/server/routes.ts';
@@ -14,6 +15,10 @@ import { type ClientCall, formOf } from '../people/sessions.ts';
 import { auditPortal, findSettings } from '../settings.ts';
 
 const columns = 'id, file_name, file_type, file_size::float8 AS file_size, description, created_at';
+
+const tooMany = 'Two of your files are on their way already. Wait until one of them has arrived.';
+const [fewOfFirm, fewOfClient] = [fewAtOnce(2, tooMany), fewAtOnce(2, tooMany)];
+const personOf = ({ firmClient: { userId, companyId } }: ClientCall) => ({ localUserId: userId, companyId });
 
 interface Upload {
   name: string | null;
@@ -56,13 +61,15 @@ async function storeDocument(
   return rows[0]!;
 }
 
-export async function uploadFromFirm({ companyId, localUserId, body }: FirmCall) {
+export async function uploadFromFirm(call: FirmCall) {
+  const { companyId, localUserId, body } = call;
   const upload = readUpload(body);
   if (!upload.name || !upload.content) throw badRequest('Company ID, file name, and file data are required');
-  return saveOnce(companyId, body, async (client) => {
+  const store = async (client: Transaction) => {
     const document = await storeDocument(client, companyId, 'accountant', localUserId, upload);
     return { success: true, document };
-  });
+  };
+  return fewOfFirm(call, () => saveOnce(companyId, body, store));
 }
 
 export async function uploadFromClient(call: ClientCall) {
@@ -71,12 +78,13 @@ export async function uploadFromClient(call: ClientCall) {
   const upload = readUpload(call.body);
   if (!upload.name || !upload.content) throw badRequest('File name and data are required');
   if (upload.content.length > largestFile) throw badRequest('File too large. Max 10 MB.');
-  return saveOnce(companyId, formOf(call), async (client) => {
+  const store = async (client: Transaction) => {
     const document = await storeDocument(client, companyId, 'client', userId, upload);
     const who = { companyId, actorId: userId, actorName: clientName, ip: call.ip };
     client.afterCommit(() => logFirmPortalActivity({ ...who, action: 'document_upload', details: document.file_name }));
     return { success: true, document };
-  });
+  };
+  return fewOfClient(personOf(call), () => saveOnce(companyId, formOf(call), store));
 }
 
 export async function listForFirm({ companyId }: FirmCall) {
@@ -99,9 +107,11 @@ export async function listForClient({ firmClient: { companyId } }: ClientCall) {
   return { success: true, documents };
 }
 
-export const downloadForFirm = (call: FirmCall): Promise<Buffer> => download(call, call.companyId, false);
+export const downloadForFirm = (call: FirmCall): Promise<Buffer> =>
+  fewOfFirm(call, () => download(call, call.companyId, false));
 
-export const downloadForClient = (call: ClientCall): Promise<Buffer> => download(call, call.firmClient.companyId, true);
+export const downloadForClient = (call: ClientCall): Promise<Buffer> =>
+  fewOfClient(personOf(call), () => download(call, call.firmClient.companyId, true));
 
 async function download(call: Call, companyId: number, isForClient: boolean): Promise<Buffer> {
   const { rows } = await query<{ name: string; type: string; content: Buffer }>(
