@@ -43,17 +43,23 @@ export function hideDialog(element: HTMLElement): void {
 function giveFocusBack(openedFrom: Element | null): void {
   if (!(openedFrom instanceof HTMLElement) || openedFrom === document.body) return;
   const screen = openedFrom.closest<HTMLElement>('.screen');
-  if (isShown(openedFrom)) openedFrom.focus();
-  else successorOf(openedFrom, screen)?.focus();
+  let holder = isShown(openedFrom) ? openedFrom : successorOf(openedFrom, screen);
+  holder?.focus();
   const watch = new MutationObserver(() => {
-    if (document.activeElement !== document.body) return;
-    successorOf(openedFrom, screen)?.focus({ preventScroll: true });
+    if (holder?.isConnected || document.activeElement !== document.body) return;
+    holder = successorOf(openedFrom, screen);
+    holder?.focus({ preventScroll: true });
   });
   watch.observe(document.body, { childList: true, subtree: true });
-  const stop = () => watch.disconnect();
+  // Whoever goes on by themselves has chosen a place of their own.
+  const end = new AbortController();
+  const stop = () => {
+    watch.disconnect();
+    end.abort();
+  };
   setTimeout(stop, 3000);
-  // Whoever points somewhere has chosen a place of their own.
-  document.addEventListener('pointerdown', stop, { once: true, capture: true });
+  for (const act of ['pointerdown', 'keydown'])
+    document.addEventListener(act, stop, { capture: true, signal: end.signal });
 }
 
 const isShown = (element: HTMLElement) => element.isConnected && element.checkVisibility();
