@@ -38,26 +38,26 @@ export function hideDialog(element: HTMLElement): void {
 
 /**
  * Lists and panels are drawn anew after a save, often a moment after the dialog has closed. Whoever works by keyboard
- * goes on from the same button in what was drawn, or else from the top of the screen, not from that of the page.
+ * goes on from the same button in what was drawn, or else from the top of the screen, not from that of the page. Screens
+ * that know a better place, such as the next row, come first.
  */
 function giveFocusBack(openedFrom: Element | null): void {
   if (!(openedFrom instanceof HTMLElement) || openedFrom === document.body) return;
   const screen = openedFrom.closest<HTMLElement>('.screen');
-  let holder = isShown(openedFrom) ? openedFrom : successorOf(openedFrom, screen);
-  holder?.focus();
-  const watch = new MutationObserver(() => {
-    if (holder?.isConnected || document.activeElement !== document.body) return;
+  let holder: HTMLElement | undefined = openedFrom;
+  if (isShown(openedFrom)) openedFrom.focus();
+  const end = new AbortController();
+  const watch = setInterval(() => {
+    if (document.activeElement !== document.body || (holder && isShown(holder))) return;
     holder = successorOf(openedFrom, screen);
     holder?.focus({ preventScroll: true });
-  });
-  watch.observe(document.body, { childList: true, subtree: true });
-  // Whoever goes on by themselves has chosen a place of their own.
-  const end = new AbortController();
+  }, 300);
   const stop = () => {
-    watch.disconnect();
+    clearInterval(watch);
     end.abort();
   };
   setTimeout(stop, 3000);
+  // Whoever goes on by themselves has chosen a place of their own.
   for (const act of ['pointerdown', 'keydown'])
     document.addEventListener(act, stop, { capture: true, signal: end.signal });
 }
