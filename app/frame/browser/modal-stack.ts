@@ -42,10 +42,12 @@ export function hideDialog(element: HTMLElement): void {
  * that know a better place, such as the next row, come first.
  */
 function giveFocusBack(openedFrom: Element | null): void {
-  if (!(openedFrom instanceof HTMLElement) || openedFrom === document.body) return;
+  if (!(openedFrom instanceof HTMLElement)) return;
+  // Also the page itself: the field in the hidden dialog would keep the focus until the next frame.
+  if (isShown(openedFrom)) openedFrom.focus();
+  if (openedFrom === document.body) return;
   const screen = openedFrom.closest<HTMLElement>('.screen');
   let holder: HTMLElement | undefined = openedFrom;
-  if (isShown(openedFrom)) openedFrom.focus();
   const end = new AbortController();
   const watch = setInterval(() => {
     if (document.activeElement !== document.body || (holder && isShown(holder))) return;
