@@ -109,9 +109,11 @@ test('all closed years are reopened at once', async () => {
   await books.put('/api/settings/lock-date', { lock_date: `${eldest}-12-31` });
   await openSettings();
   await button('Reopen All Years').click();
+  await question.getByText('REOPEN ALL FISCAL YEARS?').waitFor();
   assert.match(await question.innerText(), new RegExp(`3 closed year\\(s\\):\n• ${last}\n• ${middle}\n• ${eldest}\n`));
   await question.getByRole('button', { name: 'Reopen All' }).click();
   await notice('Reopened 2 year(s), 1 failed. Check console for details.');
+  await closings.locator('strong').nth(1).waitFor({ state: 'detached' });
   assert.deepEqual(await closings.locator('strong').allInnerTexts(), [`Fiscal Year Ending 12/31/${eldest}`]);
 });
 
