@@ -29,7 +29,11 @@ test('the packaged program runs without the repository around it', async () => {
     if (server.kill()) await once(server, 'exit');
   });
   const output: Buffer[] = [];
-  while (!output.join('').includes('Server running')) output.push(...(await once(server.stdout, 'data')));
+  const ended = once(server, 'exit').then(() => Promise.reject(new Error(`The server ended: ${output.join('')}`)));
+  ended.catch(() => {});
+  server.stderr.on('data', (part: Buffer) => output.push(part));
+  while (!output.join('').includes('Server running'))
+    output.push(...(await Promise.race([once(server.stdout, 'data'), ended])));
 
   const address = `http://localhost:${port}`;
   match(await (await fetch(address)).text(), /<title>Corvanta Pro<\/title>/);

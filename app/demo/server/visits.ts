@@ -1,5 +1,5 @@
 // The way into the demo, and the log of who took it.
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { readSignedInUser } from '../../admin/server/sign-in.ts';
 import { openSession } from '../../frame/server/access/sessions.ts';
@@ -9,7 +9,10 @@ import { _checkDemoRateLimit, DEMO_BOT_UA_RE } from './entry-limits.ts';
 import { type Sandbox, takeSandbox } from './pool.ts';
 import { RIVERSTONE_CONSULTING } from './templates/businesses.ts';
 
-const page = readFileSync(join(import.meta.dirname, '../../public/demo.html'), 'utf8');
+/** The installed program has its pages only as they were built. */
+const pageFiles = ['../../public/demo.html', '../../../dist/public/demo.html'].map((path) =>
+  join(import.meta.dirname, path),
+);
 const minuteMs = 60_000;
 const askAgainMs = 3000;
 
@@ -50,7 +53,7 @@ function answerPage({ reply }: Call, visit: object, message = ''): string {
     .header('Cache-Control', 'no-store')
     .header('Content-Security-Policy', "default-src 'self'; base-uri 'none'; frame-ancestors 'self'");
   const data = JSON.stringify(visit).replaceAll('<', '\\u003c');
-  return page
+  return readFileSync(pageFiles.find((path) => existsSync(path))!, 'utf8')
     .replace('id="demoVisit">{}', () => `id="demoVisit">${data}`)
     .replace('role="status">', () => `role="status">${message}`);
 }

@@ -27,7 +27,7 @@ test('what is no request is refused with a sentence', async () => {
   assert.deepEqual(await post(`"${'x'.repeat(6_000_000)}"`), [413, 'This is too large to be sent at once.']);
   const username = randomBytes(5000).toString('hex');
   const signIn = await post(JSON.stringify({ username, password: 'x' }), undefined, '/api/login');
-  assert.deepEqual(signIn, [400, 'A value in the request is not valid.']);
+  assert.deepEqual(signIn, [401, 'The username or password is not correct.']);
   assert.deepEqual(await post('{}', undefined, '/api/nothing'), [404, 'There is nothing at this address.']);
 });
 

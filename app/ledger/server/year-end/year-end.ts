@@ -130,10 +130,17 @@ export async function resultAccount(client: Transaction, companyId: number): Pro
   if (account) return account.id;
   const created = await client.query<{ id: number }>(
     `INSERT INTO accounts (company_id, account_name, account_type, account_subtype)
-     VALUES ($1, 'Retained Earnings', 'Equity', 'retained_earnings') RETURNING id`,
+     VALUES ($1, 'Retained Earnings', 'Equity', 'retained_earnings') ON CONFLICT DO NOTHING RETURNING id`,
     [companyId],
   );
-  return created.rows[0]!.id;
+  if (created.rows[0]) return created.rows[0].id;
+  // Somebody else has created it meanwhile.
+  const theirs = await client.query<{ id: number }>(
+    `SELECT id FROM accounts
+     WHERE company_id = $1 AND lower(account_name) = 'retained earnings' AND parent_account_id IS NULL`,
+    [companyId],
+  );
+  return theirs.rows[0]!.id;
 }
 
 /** Takes a closing back: its entry and its record go, and income and expenses have their balances again. */
