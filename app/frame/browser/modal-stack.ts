@@ -33,51 +33,8 @@ export function hideDialog(element: HTMLElement): void {
   if (position < 0) return;
   const [{ openedFrom }] = stack.splice(position, 1) as [OpenDialog];
   arrange();
-  giveFocusBack(openedFrom);
+  if (openedFrom instanceof HTMLElement && openedFrom.isConnected && openedFrom.checkVisibility()) openedFrom.focus();
 }
-
-/**
- * Lists and panels are drawn anew after a save, often a moment after the dialog has closed. Whoever works by keyboard
- * goes on from the same button in what was drawn, or else from the top of the screen, not from that of the page. Screens
- * that know a better place, such as the next row, come first.
- */
-function giveFocusBack(openedFrom: Element | null): void {
-  if (!(openedFrom instanceof HTMLElement)) return;
-  // Also the page itself: the field in the hidden dialog would keep the focus until the next frame.
-  if (isShown(openedFrom)) openedFrom.focus();
-  if (openedFrom === document.body) return;
-  const screen = openedFrom.closest<HTMLElement>('.screen');
-  let holder: HTMLElement | undefined = openedFrom;
-  const end = new AbortController();
-  const watch = setInterval(() => {
-    if (document.activeElement !== document.body || (holder && isShown(holder))) return;
-    holder = successorOf(openedFrom, screen);
-    holder?.focus({ preventScroll: true });
-  }, 300);
-  const stop = () => {
-    clearInterval(watch);
-    end.abort();
-  };
-  setTimeout(stop, 3000);
-  // Whoever goes on by themselves has chosen a place of their own.
-  for (const act of ['pointerdown', 'keydown'])
-    document.addEventListener(act, stop, { capture: true, signal: end.signal });
-}
-
-const isShown = (element: HTMLElement) => element.isConnected && element.checkVisibility();
-
-function successorOf(gone: HTMLElement, screen: HTMLElement | null): HTMLElement | undefined {
-  const root = screen && isShown(screen) ? screen : document.querySelector<HTMLElement>('.screen:not(.hidden)');
-  if (!root || root.inert) return undefined;
-  const name = nameOf(gone);
-  const candidates = focusableIn(root);
-  return (
-    candidates.find((candidate) => candidate.tagName === gone.tagName && nameOf(candidate) === name) ?? candidates[0]
-  );
-}
-
-const nameOf = (element: HTMLElement) =>
-  element.id || element.getAttribute('aria-label') || element.textContent?.trim();
 
 /** The dialogs on screen, the top one last. */
 export function openDialogs(): HTMLElement[] {

@@ -74,26 +74,6 @@ test('a dialog takes the focus, keeps it, and gives it back to what opened it', 
   assert.equal(await focused(), 'opener');
 });
 
-test('after a save the focus stays in the screen, also when its button was drawn anew or has gone', async () => {
-  const redraw = (markup: string) =>
-    page.evaluate((inner) => {
-      document.querySelector('.screen')!.innerHTML = inner;
-    }, markup);
-  const before = await page.locator('.screen').innerHTML();
-  await page.locator('#opener').focus();
-  await page.evaluate(() => (window as any).openModal('detailsModal'));
-  await page.evaluate(() => (window as any).closeModal('detailsModal'));
-  assert.equal(await focused(), 'opener');
-  await redraw('<button id="first">Print</button><button id="opener">New customer</button>');
-  await page.waitForFunction(() => document.activeElement?.id === 'opener');
-  await redraw('<button id="first">Print</button>');
-  await page.waitForFunction(() => document.activeElement?.id === 'first');
-  await redraw(before);
-  await page.evaluate(() => {
-    document.getElementById('opener')!.onclick = () => (window as any).openModal('customerModal', 'Ada');
-  });
-});
-
 test('changes are not lost: the question saves, drops or goes back to them', async () => {
   const edit = async (name: string) => {
     await page.evaluate(() => (window as any).openModal('customerModal', 'Ada'));
