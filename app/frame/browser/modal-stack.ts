@@ -27,6 +27,8 @@ export function showDialog(element: HTMLElement, dismiss: () => unknown): void {
 /** Hides a dialog and gives the focus back to where it was when the dialog was opened. */
 export function hideDialog(element: HTMLElement): void {
   hideLists(element);
+  // Browsers take the focus out of what is hidden a frame later, and a dialog that opens again by then would still have it.
+  if (element.contains(document.activeElement)) (document.activeElement as HTMLElement).blur();
   element.style.display = 'none';
   element.classList.remove('active');
   const position = stack.findIndex((dialog) => dialog.element === element);

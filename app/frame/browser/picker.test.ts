@@ -294,17 +294,6 @@ test('a form begins with the account of its last record, and keeps a stored one 
   const payer = page.locator('#payer');
   const open = async (record?: object) => {
     await page.evaluate((given) => (window as any).openModal('rentModal', given), record);
-    // The field says a moment later what was chosen.
-    await page
-      .waitForFunction(
-        () => {
-          const select = document.getElementById('payer') as HTMLSelectElement & { _combo: HTMLInputElement };
-          return (select.value === '') === (select._combo.value === '');
-        },
-        undefined,
-        { timeout: 10_000 },
-      )
-      .catch(() => {});
     return [await payer.inputValue(), await page.getByRole('combobox', { name: 'Paid from' }).inputValue()];
   };
   const save = () => page.evaluate(() => (window as any).saveModal('rentModal'));
