@@ -9,6 +9,7 @@ import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { EXPENSE_TYPES_SQL, INCOME_TYPES_SQL } from '../../common/account-types.ts';
 import type { ReopenedYear, UnclosedYear } from '../../common/fiscal-years.ts';
 import { type EquityAccount, findResultAccount } from '../../common/result-account.ts';
+import { findOrCreateAccount } from '../accounts/posting-accounts.ts';
 import { holdAccounts, journalTransaction } from '../journal/balances.ts';
 import { postEntry } from '../journal/journal.ts';
 import type { EntryLine } from '../journal/journal-lines.ts';
@@ -126,21 +127,8 @@ export async function resultAccount(client: Transaction, companyId: number): Pro
      FROM accounts WHERE company_id = $1 AND account_type = 'Equity'`,
     [companyId],
   );
-  const account = findResultAccount(rows);
-  if (account) return account.id;
-  const created = await client.query<{ id: number }>(
-    `INSERT INTO accounts (company_id, account_name, account_type, account_subtype)
-     VALUES ($1, 'Retained Earnings', 'Equity', 'retained_earnings') ON CONFLICT DO NOTHING RETURNING id`,
-    [companyId],
-  );
-  if (created.rows[0]) return created.rows[0].id;
-  // Somebody else has created it meanwhile.
-  const theirs = await client.query<{ id: number }>(
-    `SELECT id FROM accounts
-     WHERE company_id = $1 AND lower(account_name) = 'retained earnings' AND parent_account_id IS NULL`,
-    [companyId],
-  );
-  return theirs.rows[0]!.id;
+  const needed = { name: 'Retained Earnings', type: 'Equity', subtype: 'retained_earnings' } as const;
+  return findResultAccount(rows)?.id ?? findOrCreateAccount(client, companyId, needed);
 }
 
 /** Takes a closing back: its entry and its record go, and income and expenses have their balances again. */
