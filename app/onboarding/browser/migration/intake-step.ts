@@ -1,12 +1,11 @@
 // The first step: where the books come from, and from which day on.
 import { type Content, html, nothing } from '../../../frame/browser/draw.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
-import { showNotice } from '../../../frame/browser/notice.ts';
-import { request } from '../../../frame/browser/request.ts';
 import { platforms, recordDetails } from '../../common/migration/answers.ts';
-import { isFullHistory, tellRefusal, wgFormatDate, wgNav } from './parts.ts';
-import { jobChanged, panelChanged, wgState } from './state.ts';
-import { wgCaptureIntake } from './steps.ts';
+import { wgCaptureIntake } from './intake.ts';
+import { isFullHistory, wgFormatDate, wgNav } from './parts.ts';
+import { panelChanged, wgState } from './state.ts';
+import { leaveIntake } from './steps.ts';
 
 const platformTexts: Record<string, string> = {
   'quickbooks-desktop': 'The program on your computer',
@@ -61,31 +60,4 @@ export function intakeStep(): Content {
     ${wgNav({ next: 'Next: files', run: wgSaveIntake })}`;
 }
 
-function missingAnswer(): string | null {
-  const { platform, cutover_date: date, record_detail: detail } = wgState.job ?? {};
-  if (!platform) return 'Pick where you are coming from';
-  if (!date) return isFullHistory() ? 'Pick roughly when you started using QuickBooks' : 'Pick a migration date';
-  return detail ? null : 'Choose how invoices and bills should come across';
-}
-
-export async function wgSaveIntake(): Promise<void> {
-  wgCaptureIntake();
-  const missing = missingAnswer();
-  if (missing) {
-    showNotice(missing, 'error');
-    return;
-  }
-  const job = wgState.job!;
-  try {
-    await request('POST', '/api/white-glove/job', {
-      ...{ platform: job.platform, cutoverDate: job.cutover_date, recordDetail: job.record_detail },
-      historyDepth: isFullHistory() ? 'full' : 'standard',
-      ...{ connectedSystems: job.connected_systems ?? '', customerNotes: job.customer_notes ?? '' },
-    });
-  } catch (error) {
-    tellRefusal(error, 'Could not save');
-    return;
-  }
-  wgState.step = 1;
-  await jobChanged();
-}
+export const wgSaveIntake = (): Promise<void> => leaveIntake(1);

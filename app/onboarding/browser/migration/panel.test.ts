@@ -65,6 +65,7 @@ test('a shop follows the walk-through, hands its books over and reads the proof'
     },
   ];
   await ask('PUT', '/api/white-glove/job/baseline', { lines });
+  await ask('POST', '/api/white-glove/job/tieout');
   assert.equal((await ask('POST', '/api/white-glove/job/deliver')).status, 200);
   await page.reload();
   await page.getByRole('button', { name: 'Have it done' }).click();

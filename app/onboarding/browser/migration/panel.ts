@@ -29,7 +29,7 @@ export async function loadWhiteGloveJob(): Promise<void> {
   try {
     const answer = await latest(place, request<JobAnswer>('GET', '/api/white-glove/job'));
     if (!answer) return;
-    Object.assign(wgState, answer);
+    Object.assign(wgState, answer, { savedJob: answer.job });
   } catch (error) {
     if (!isAborted(error)) drawInPlace(place, failureTemplate());
     return;

@@ -7,6 +7,7 @@ import type { FileKindName } from '../../common/migration/file-kinds.ts';
 interface PanelState extends Omit<JobAnswer, 'job' | 'cutover'> {
   /** With what was typed and isn't saved yet. */
   job: Partial<MigrationJob> | null;
+  savedJob: MigrationJob | null;
   cutover: JobAnswer['cutover'] | null;
   step: number | null;
   messages: ThreadMessage[] | null;
@@ -20,7 +21,7 @@ interface PanelState extends Omit<JobAnswer, 'job' | 'cutover'> {
 }
 
 const empty = (): PanelState => ({
-  ...{ job: null, files: [], fileKinds: {}, cutover: null, access: { active: false }, accessDays: 7 },
+  ...{ job: null, savedJob: null, files: [], fileKinds: {}, cutover: null, access: { active: false }, accessDays: 7 },
   ...{ requiredImport: [], missingImport: [], requiredBaseline: [], missingBaseline: [] },
   ...{ step: null, messages: null, threadError: null, tieout: null },
   ...{ guideList: null, guideIndex: 0, openHelp: null, uploading: false },

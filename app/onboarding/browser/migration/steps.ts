@@ -1,7 +1,7 @@
 // Which step of the panel is shown.
-import { field } from '../../../frame/browser/form.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { isSaved, panelChanged, wgState } from './state.ts';
+import { keepIntake } from './intake.ts';
+import { isSaved, jobChanged, panelChanged, wgState } from './state.ts';
 
 export const WG_STEPS = ['Your books', 'Files', 'Access', 'Hand over'] as const;
 
@@ -18,20 +18,21 @@ export async function wgGoStep(step: number): Promise<void> {
     showNotice('Answer the questions on this step first', 'error');
     return;
   }
-  if (wgState.step === 0) wgCaptureIntake();
+  if (wgState.step === 0) {
+    if (step > 0) await leaveIntake(step);
+    return;
+  }
   Object.assign(wgState, { step, guideList: null });
   await panelChanged();
-  document.getElementById('qbWhiteGlove')?.scrollIntoView({ behavior: 'smooth' });
+  showTop();
 }
 
-/** Keeps what was typed and isn't saved yet: the panel is drawn anew at each change. */
-export function wgCaptureIntake(): void {
-  if (!field('wgCutoverDate')) return;
-  wgState.job = {
-    ...wgState.job,
-    cutover_date: field('wgCutoverDate').value || null,
-    history_depth: field('wgFullHistory').checked ? 'full' : 'standard',
-    connected_systems: field('wgConnectedSystems').value,
-    customer_notes: field('wgCustomerNotes').value,
-  };
+/** What the other steps show, and the team gets, is what was said here last. */
+export async function leaveIntake(step: number): Promise<void> {
+  if (!(await keepIntake())) return;
+  wgState.step = step;
+  await jobChanged();
+  showTop();
 }
+
+const showTop = () => document.getElementById('qbWhiteGlove')?.scrollIntoView({ behavior: 'smooth' });

@@ -9,7 +9,7 @@ export function wgRenderTieout({ passed, summary, checks, missing }: TieoutRepor
   const verdict = passed ? 'Every figure matches' : `${summary.matched} of ${summary.total} figures match`;
   return html`<section class="stack" aria-label="Tie-out report"><h3>Your balances against QuickBooks</h3>
     <p><span class="status ${passed ? 'status-paid' : 'status-soon'}">${verdict}</span></p>
-    ${missing.length > 0 ? html`<p class="text-muted">Not compared, since these reports never came: ${missing.join(', ')}.</p>` : nothing}
+    ${missing.length > 0 ? html`<p class="text-muted">Without an old report to compare with: ${missing.join(', ')}.</p>` : nothing}
     ${open.length > 0 ? html`<h3>Differences</h3>${checksTable(open, whyDifferent)}` : nothing}
     ${[...Map.groupBy(checks, (check) => check.checkLabel)].map(
       ([label, lines]) =>

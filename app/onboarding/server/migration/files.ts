@@ -7,11 +7,11 @@ import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { database, query, transaction } from '../../../frame/server/database.ts';
 import { establishSecret } from '../../../frame/server/installation-secrets.ts';
 import type { Job } from '../../../frame/server/jobs.ts';
-import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
+import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, pathId, type Route, type UploadCall } from '../../../frame/server/routes.ts';
 import { isFileKind, WHITE_GLOVE_FILE_KINDS } from '../../common/migration/file-kinds.ts';
 import { type OperatorGrant, revokeWhiteGloveGrant } from './grants.ts';
-import { holdJob } from './jobs.ts';
+import { alreadyDelivered, holdJob } from './jobs.ts';
 import { postWhiteGloveTicketNote } from './thread.ts';
 
 const largestFile = 50 * 1024 * 1024;
@@ -46,7 +46,7 @@ async function addFile(call: UploadCall) {
     const { added, job } = await transaction(async (client) => {
       const job = await holdJob(client, companyId);
       if (!job) throw badRequest('Start the migration before uploading files');
-      if (job.status === 'delivered') throw new Refusal(409, 'This migration has already been delivered');
+      if (job.status === 'delivered') throw alreadyDelivered();
       const { rows } = await client.query(
         `INSERT INTO white_glove_files (job_id, company_id, file_kind, original_name, stored_path, size_bytes, uploaded_by)
          VALUES ($1, $2, $3, $4, $5, $6, $7)

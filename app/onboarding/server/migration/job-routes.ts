@@ -8,8 +8,15 @@ import { actorOf, auditChange } from '../../../frame/server/audit.ts';
 import { database, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import type { CompanyCall, Route } from '../../../frame/server/routes.ts';
+import { holdImports } from '../../../imports/server/batches/runs.ts';
 import { requireAdministrator } from '../../../practice/server/remote/grants/administrators.ts';
-import { type JobAnswer, platforms, recordDetails } from '../../common/migration/answers.ts';
+import {
+  type JobAnswer,
+  platforms,
+  recordDetails,
+  type TieoutCheck,
+  type TieoutReport,
+} from '../../common/migration/answers.ts';
 import { whiteGloveCutoverOptions } from '../../common/migration/cutover.ts';
 import {
   missingKinds,
@@ -28,10 +35,11 @@ import {
   operatorPass,
   WHITE_GLOVE_ACCESS_DAYS,
 } from './grants.ts';
+import { isImporting } from './import-claims.ts';
 import { findJob, holdJob, listFiles, type StoredJob, shownJob, whiteGloveStartBy } from './jobs.ts';
 import { requireOperator } from './operators.ts';
 import { openWhiteGloveTicket, postWhiteGloveTicketNote } from './thread.ts';
-import { computeWhiteGloveTieout, storeReport } from './tieout.ts';
+import { computeWhiteGloveTieout, readNewestReport, storeReport, unreadReports } from './tieout.ts';
 
 /** Which reports the job needs, and which of them nobody has brought. */
 export function kindsOfJob(job: StoredJob | null, files: readonly { file_kind: string }[]) {
@@ -175,6 +183,25 @@ async function start(call: CompanyCall) {
   });
 }
 
+/** An explanation is one of the difference that the last proof has shown, and not of what became of it since. */
+function refuseOpenDifferences({ checks }: TieoutReport, shown: TieoutReport | null): void {
+  const differences = checks.filter((check) => !check.matched || check.note);
+  const open = differences.filter((check) => !check.explanation);
+  if (open.length > 0)
+    throw new Refusal(409, `${countOf(open.length, 'difference')} to the old books still without an explanation`, {
+      checks: open.slice(0, 50),
+    });
+  const keyOf = ({ checkKind, lineKey, difference }: TieoutCheck) => `${checkKind} ${lineKey} ${difference}`;
+  const seen = new Set(shown?.checks.map(keyOf));
+  const changed = differences.filter((check) => !seen.has(keyOf(check)));
+  if (changed.length > 0)
+    throw new Refusal(
+      409,
+      `${countOf(changed.length, 'difference')} changed since the last tie-out report. Make a new one, and see whether the explanations still hold.`,
+      { checks: changed.slice(0, 50) },
+    );
+}
+
 /**
  * Ends the job and the operator's access together. The proof is made anew: what was imported since the last one has to tie out
  * as well. Reports that never came hold nobody up, and are named.
@@ -187,13 +214,15 @@ async function deliver(call: CompanyCall) {
     if (!job) throw notFound('No migration in progress');
     if (job.status === 'delivered') return { job, report: null };
     if (!job.started_at) throw new Refusal(409, 'This migration has not begun yet');
+    // What is still being imported would change what is proved here.
+    await holdImports(client, companyId);
+    if (await isImporting(client, job.id))
+      throw new Refusal(409, 'A file is still being imported. Wait for its outcome.');
+    const unread = await unreadReports(client, job.id);
+    if (unread.length > 0) throw new Refusal(409, `Nobody has compared these reports yet: ${unread.join(', ')}`);
     const report = await computeWhiteGloveTieout(job, client);
     if (report.summary.total === 0) throw new Refusal(409, 'Nothing was compared with the old books yet');
-    const open = report.checks.filter((check) => (!check.matched || check.note) && !check.explanation);
-    if (open.length > 0)
-      throw new Refusal(409, `${countOf(open.length, 'difference')} to the old books still without an explanation`, {
-        checks: open.slice(0, 50),
-      });
+    refuseOpenDifferences(report, await readNewestReport(client, companyId));
     await storeReport(client, job, report);
     await client.query(
       `UPDATE white_glove_jobs SET status = 'delivered', delivered_at = now(), updated_at = now() WHERE id = $1`,

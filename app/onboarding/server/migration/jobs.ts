@@ -2,6 +2,7 @@
 import { addDays } from '../../../frame/common/dates.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { database, type Runner, type Transaction } from '../../../frame/server/database.ts';
+import { Refusal } from '../../../frame/server/refusal.ts';
 import type { MigrationFile, MigrationJob } from '../../common/migration/answers.ts';
 
 export interface StoredJob extends MigrationJob {
@@ -23,6 +24,9 @@ export async function holdJob(client: Transaction, companyId: number): Promise<S
   const { rows } = await client.query<StoredJob>(`${jobSql} FOR UPDATE OF job`, [companyId]);
   return rows[0] ?? null;
 }
+
+/** What was proved and handed over stays as it is. */
+export const alreadyDelivered = (): Refusal => new Refusal(409, 'This migration has already been delivered');
 
 /** For the page. The ticket's key is between this server and the service. */
 export function shownJob(job: StoredJob | null): MigrationJob | null {

@@ -1,6 +1,7 @@
 // A shop with years of history hands its books over. An operator on another installation moves them in and proves the result.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { type AccountName, openBooks } from '../../../../tools/testing/books.ts';
 import { startMigrationDesk } from '../../../../tools/testing/migration-desk.ts';
 import {
   journalExport,
@@ -10,6 +11,7 @@ import {
 } from '../../../../tools/testing/other-product.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { query } from '../../../frame/server/database.ts';
+import { createTransaction } from '../../../ledger/server/journal/journal.ts';
 import type { ReportAccount } from '../../../reports/server/engine/report-accounts.ts';
 import { whiteGloveCutoverOptions } from '../../common/migration/cutover.ts';
 import { completedYears, whiteGloveBaselineKinds } from '../../common/migration/file-kinds.ts';
@@ -164,6 +166,58 @@ test('a shop hands its books over, and gets them back with a proof', async () =>
     /^The migration was delivered\. 1\d of 1\d/,
   );
   assert.equal((await bring('other', 'late.csv', 'x')).status, 409);
+});
+
+test('nothing is signed off that nobody has compared, or that has changed since somebody explained it', async () => {
+  const books = await owner.createCompany('Signed Off');
+  const { companyId, accounts } = await openBooks(books.companyId);
+  const move = (debit: AccountName, credit: AccountName, amount: number) =>
+    createTransaction(companyId, null, { transaction_date: '2025-03-01' }, [
+      { account_id: accounts[debit], debit: amount },
+      { account_id: accounts[credit], credit: amount },
+    ]);
+  const record = (...lines: [checkKind: string, lineKey: string, amount: number, explanation?: string][]) =>
+    books.put(`${job}/baseline`, {
+      throughDate: '2025-12-31',
+      lines: lines.map(([checkKind, lineKey, amount, explanation]) => ({ checkKind, lineKey, amount, explanation })),
+    });
+  const prove = async () => {
+    const { passed, missing, checks } = (await books.post(`${job}/tieout`)).body;
+    const open = checks.filter((check: any) => !check.matched || check.note);
+    return { passed, missing, open: open.map((check: any) => [check.lineKey, check.difference, check.note]) };
+  };
+  const deliver = async () => (await books.post(`${job}/deliver`)).body.error;
+
+  await move('Checking', 'Sales', 100);
+  await books.post(job, { platform: 'quickbooks-online', cutoverDate: '2023-12-31', recordDetail: 'open' });
+  await bring('ap-aging', 'payables.csv', 'x', books);
+  await books.post(`${job}/start`);
+  assert.match((await record(['profit-loss', 'Sales', 100])).body.error, /names no year/);
+  await record(['trial-balance', 'Checking', 0], ['trial-balance-final', 'Checking', 100]);
+  await record(
+    ['trial-balance-final', 'Sales', -100],
+    ['ar-aging', 'Total', 0],
+    ['profit-loss', '2025-12-31 Sales', 100],
+  );
+  assert.equal(await deliver(), 'Nobody has compared these reports yet: Accounts payable aging');
+  await record(['ap-aging', 'Total', 0]);
+  const unseenYear = ['Profit and loss of the year to 2024-12-31'];
+  assert.deepEqual(await prove(), { passed: false, missing: unseenYear, open: [] });
+  await record(['profit-loss', '2024-12-31 Sales', 0]);
+  assert.deepEqual(await prove(), { passed: true, missing: [], open: [] });
+
+  await record(['trial-balance-final', '1010 · Checking', 100]);
+  const twin = ['1010 · Checking', 100, 'In Corvanta this is the same as "Checking"'];
+  assert.deepEqual(await prove(), { passed: false, missing: [], open: [twin] });
+  const why = 'Both accounts were one.';
+  await record(['trial-balance-final', '1010 · Checking', 100, why], ['trial-balance-final', 'Savings', 1, why]);
+  await record(['trial-balance-final', 'Checking', 99, why]);
+  await prove();
+  await move('Savings', 'Checking', 5000);
+  assert.match(await deliver(), /^2 differences changed since the last tie-out report/);
+  await prove();
+  assert.equal(await deliver(), undefined);
+  assert.equal((await record(['ap-aging', 'Total', 9])).status, 409);
 });
 
 test('access has a short window, which nothing prolongs beyond 30 days', async () => {

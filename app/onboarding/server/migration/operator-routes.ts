@@ -11,6 +11,7 @@ import { Answer, type CompanyCall, type Route, readId } from '../../../frame/ser
 import { digestOf } from '../../../practice/server/remote/identity.ts';
 import type { MigrationJob } from '../../common/migration/answers.ts';
 import { storedFile } from './files.ts';
+import { awaitOutcome, claimImport, noteWork, type Outcome } from './import-claims.ts';
 import { kindsOfJob } from './job-routes.ts';
 import { findJob, listFiles, shownJob } from './jobs.ts';
 import { requireOperator } from './operators.ts';
@@ -104,11 +105,6 @@ export function cutToSize(answer: object): object {
   return { ...answer, [name]: shown, total: records.length, is_cut: true };
 }
 
-interface Outcome {
-  status: number;
-  body: Record<string, unknown>;
-}
-
 /** What runs in this process, by file and part: the same call joins it. */
 const running = new Map<string, Promise<Outcome>>();
 
@@ -119,13 +115,16 @@ async function importFile(call: CompanyCall) {
   const key = `${file.id} ${part}`;
   const choices = fieldsOf(fieldsOf(call.body).choices);
   const asked = digestOf(JSON.stringify([fields, choices]));
-  const isOurs = running.has(key) || (await claim(file.id, part, asked));
+  const isOurs = running.has(key) || (await claimImport(call.companyId, file.id, part, asked));
   if (isOurs && !running.has(key)) {
     const work = runImport(authorOf(call), call, { job, file, parser, part, fields, choices });
     running.set(key, work);
     void work.finally(() => running.delete(key));
   }
-  const outcome = await Promise.race([running.get(key) ?? awaitOutcome(file.id, part), delay(patienceMs, null)]);
+  const outcome = await Promise.race([
+    running.get(key) ?? awaitOutcome(file.id, part, patienceMs),
+    delay(patienceMs, null),
+  ]);
   if (!outcome) return { running: true };
   return new Answer(outcome.status, cutToSize(outcome.body));
 }
@@ -166,44 +165,6 @@ async function runImport(author: Author, call: CompanyCall, asked: AskedImport):
     ])
     .catch((error) => console.error('The outcome of an import could not be kept:', error));
   return outcome;
-}
-
-const noteWork = (fileId: number, part: string) =>
-  database.query('UPDATE white_glove_imports SET worked_on_at = now() WHERE file_id = $1 AND part = $2', [
-    fileId,
-    part,
-  ]);
-
-/**
- * True for whoever may begin. What is in the books isn't imported again, unless somebody has taken that back. A refusal is told
- * to those who ask the same within a minute, since their answer may have been lost; after that it is a new attempt, and with
- * other choices at once. So it is when the server has ended in the middle, of which nothing was written.
- */
-async function claim(fileId: number, part: string, asked: string): Promise<boolean> {
-  const { rowCount } = await database.query(
-    `INSERT INTO white_glove_imports AS known (file_id, part, asked) VALUES ($1, $2, $3)
-     ON CONFLICT (file_id, part) DO UPDATE SET worked_on_at = now(), outcome = NULL, asked = excluded.asked
-     WHERE CASE WHEN (known.outcome ->> 'status')::integer = 200
-       THEN NOT EXISTS (SELECT FROM qb_import_batches WHERE id = (known.outcome -> 'body' ->> 'batchId')::integer)
-       ELSE known.worked_on_at < now() - interval '1 minute'
-         OR known.outcome IS NOT NULL AND known.asked IS DISTINCT FROM excluded.asked END`,
-    [fileId, part, asked],
-  );
-  return rowCount > 0;
-}
-
-/** For imports that another server does, or has done. */
-async function awaitOutcome(fileId: number, part: string): Promise<Outcome | null> {
-  const until = Date.now() + patienceMs;
-  while (Date.now() < until) {
-    const { rows } = await database.query<{ outcome: Outcome | null }>(
-      'SELECT outcome FROM white_glove_imports WHERE file_id = $1 AND part = $2',
-      [fileId, part],
-    );
-    if (rows[0]?.outcome) return rows[0].outcome;
-    await delay(500);
-  }
-  return null;
 }
 
 const path = '/api/white-glove/operator';

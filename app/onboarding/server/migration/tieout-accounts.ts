@@ -22,7 +22,7 @@ interface Found {
 
 export class AccountNames {
   private readonly paths = new Map<number, string>();
-  private readonly byPath = new Map<string, number>();
+  private readonly byPath: Map<string, ReportAccount[]>;
   private readonly byName: Map<string, ReportAccount[]>;
 
   constructor(accounts: readonly ReportAccount[]) {
@@ -35,8 +35,8 @@ export class AccountNames {
         path.unshift(at.accountName);
       }
       this.paths.set(account.id, path.join(':'));
-      this.byPath.set(tieoutKey(path.join(':')), account.id);
     }
+    this.byPath = Map.groupBy(accounts, (account) => tieoutKey(this.pathOf(account.id)));
     this.byName = Map.groupBy(accounts, (account) => tieoutKey(account.accountName));
   }
 
@@ -46,10 +46,11 @@ export class AccountNames {
 
   find(lineKey: string): Found {
     const key = tieoutKey(lineKey);
-    const id = this.byPath.get(key);
-    if (id !== undefined) return { id, note: null };
-    const whole = this.byName.get(key) ?? [];
-    if (whole.length === 1) return { id: whole[0]!.id, note: null };
+    const ofPath = this.byPath.get(key) ?? [];
+    // "Checking" and "1010 · Checking" may stand side by side, and each is meant where it is written like that.
+    const asWritten = ofPath.filter(({ id }) => this.pathOf(id) === lineKey.trim());
+    const meant = [asWritten, ofPath, this.byName.get(key) ?? []].find((accounts) => accounts.length > 0) ?? [];
+    if (meant.length === 1) return { id: meant[0]!.id, note: null };
     const segment = lineKey.split(':').at(-1)!.trim();
     const count = this.byName.get(tieoutKey(segment))?.length ?? 0;
     if (count > 1)

@@ -11,11 +11,12 @@ import { fiscalYearContaining } from '../../../ledger/common/fiscal-years.ts';
 import { sumAccounts } from '../../../reports/server/engine/account-sums.ts';
 import { type ReportAccount, readReportAccounts } from '../../../reports/server/engine/report-accounts.ts';
 import { readScope } from '../../../reports/server/engine/report-scope.ts';
+import { reportSnapshot } from '../../../reports/server/engine/report-snapshot.ts';
 import { readPayablesAging, readReceivablesAging } from '../../../reports/server/lists/open-documents.ts';
 import { findRetainedEarnings } from '../../../reports/server/statements/earnings.ts';
 import type { TieoutCheck, TieoutReport } from '../../common/migration/answers.ts';
-import { WHITE_GLOVE_FILE_KINDS, whiteGloveBaselineKinds } from '../../common/migration/file-kinds.ts';
-import { findJob, holdJob, type StoredJob } from './jobs.ts';
+import { completedYears, WHITE_GLOVE_FILE_KINDS, whiteGloveBaselineKinds } from '../../common/migration/file-kinds.ts';
+import { alreadyDelivered, findJob, holdJob, type StoredJob } from './jobs.ts';
 import { requireOperator } from './operators.ts';
 import { AccountNames, tieoutKey } from './tieout-accounts.ts';
 
@@ -84,7 +85,7 @@ class Tieout {
   }
 }
 
-export async function computeWhiteGloveTieout(job: StoredJob, client: Runner = database): Promise<TieoutReport> {
+export async function computeWhiteGloveTieout(job: StoredJob, client: Runner): Promise<TieoutReport> {
   const baseline = Map.groupBy(await readBaseline(client, job.id), (line) => line.check_kind as CheckKind);
   const accounts = await readReportAccounts(client, job.company_id);
   const names = new AccountNames(accounts);
@@ -100,21 +101,43 @@ export async function computeWhiteGloveTieout(job: StoredJob, client: Runner = d
     const lines = baseline.get(kind);
     if (lines) compareParties(tieout, kind, lines, await agingOf(client, job.company_id, kind, cutover));
   }
-  // One figure of each year: "2025-12-31 Sales:Repairs".
   const yearly = Map.groupBy(baseline.get('profit-loss') ?? [], (line) => line.line_key.slice(0, 10));
   for (const [yearEnd, lines] of yearly) {
-    const figures = isCalendarDate(yearEnd) ? await profitAndLoss(client, job, accounts, yearEnd) : new Map();
+    const figures = await profitAndLoss(client, job, accounts, yearEnd);
     compareAccounts(tieout, 'profit-loss', lines, names, figures, `${yearEnd} `);
   }
-  const missing = whiteGloveBaselineKinds(job, todayLocal()).filter((kind) => !baseline.has(kind as CheckKind));
+  const missing = missingReports(job, baseline, yearly);
   const { checks, unresolved } = tieout;
   const matched = checks.filter((check) => check.matched).length;
   return {
     passed: missing.length === 0 && unresolved === 0 && checks.length > 0 && matched === checks.length,
     summary: { matched, total: checks.length, unresolved },
-    missing: missing.map((kind) => WHITE_GLOVE_FILE_KINDS[kind].label),
+    missing,
     checks,
   };
+}
+
+/** What should have been compared and wasn't, year by year where a report is of one. */
+function missingReports(job: StoredJob, kinds: Map<CheckKind, unknown>, years: Map<string, unknown>): string[] {
+  const today = todayLocal();
+  return whiteGloveBaselineKinds(job, today).flatMap((kind) => {
+    const { label } = WHITE_GLOVE_FILE_KINDS[kind];
+    if (!kinds.has(kind as CheckKind)) return label;
+    if (kind !== 'profit-loss') return [];
+    return completedYears(job.cutover_date!, job.through_date ?? today, job.fiscal_year_end)
+      .filter(({ end }) => !years.has(end))
+      .map(({ end }) => `${label} of the year to ${end}`);
+  });
+}
+
+/** Reports for the proof that the customer has brought, and of which no figure was recorded. */
+export async function unreadReports(client: Runner, jobId: number): Promise<string[]> {
+  const { rows } = await client.query<{ file_kind: CheckKind }>(
+    `SELECT DISTINCT file_kind FROM white_glove_files WHERE job_id = $1 AND file_kind = ANY ($2)
+       AND file_kind NOT IN (SELECT check_kind FROM white_glove_baseline WHERE job_id = $1)`,
+    [jobId, Object.keys(TIEOUT_CHECK_LABELS)],
+  );
+  return rows.map((row) => TIEOUT_CHECK_LABELS[row.file_kind]);
 }
 
 function compareAccounts(
@@ -125,29 +148,38 @@ function compareAccounts(
   figures: Figures,
   before = '',
 ): void {
-  const named = new Set<number>();
+  const named = new Map<number, string>();
   for (const line of lines) {
-    const found = names.find(line.line_key.slice(before.length));
-    if (found.id !== undefined) named.add(found.id);
-    tieout.add(line, figures.get(found.id ?? 0) ?? 0, found.note);
+    const name = line.line_key.slice(before.length);
+    const { id, note } = names.find(name);
+    const twin = id === undefined ? null : nameOnce(named, id, name);
+    tieout.add(line, twin ? 0 : (figures.get(id ?? 0) ?? 0), twin ?? note);
   }
   for (const [id, cents] of figures) if (!named.has(id)) tieout.addUnnamed(kind, before + names.pathOf(id), cents);
 }
 
-/** Where the report names nobody, its total says it all. */
+/** Two old lines may be one here. Its balance counts for the first, or each of them would seem to be right. */
+function nameOnce<Key>(named: Map<Key, string>, key: Key, name: string): string | null {
+  const earlier = named.get(key);
+  if (earlier !== undefined) return `In Corvanta this is the same as "${earlier}"`;
+  named.set(key, name);
+  return null;
+}
+
 function compareParties(
   tieout: Tieout,
   kind: CheckKind,
   lines: readonly BaselineLine[],
   owed: Map<string, { name: string; cents: number }>,
 ): void {
-  const named = new Set(lines.map((line) => tieoutKey(line.line_key)));
+  const named = new Map<string, string>();
   const totalCents = owed.values().reduce((sum, { cents }) => sum + cents, 0);
   for (const line of lines) {
     const key = tieoutKey(line.line_key);
-    tieout.add(line, key === 'total' ? totalCents : (owed.get(key)?.cents ?? 0));
+    const twin = nameOnce(named, key, line.line_key);
+    const cents = key === 'total' ? totalCents : (owed.get(key)?.cents ?? 0);
+    tieout.add(line, twin ? 0 : cents, twin);
   }
-  if (named.size === 1 && named.has('total')) return;
   for (const [key, { name, cents }] of owed) if (!named.has(key)) tieout.addUnnamed(kind, name, cents);
 }
 
@@ -240,7 +272,7 @@ async function generate(call: CompanyCall) {
   const job = await findJob(call.companyId);
   if (!job) throw notFound('No migration in progress');
   if (!job.cutover_date) throw badRequest('The job has no cutover date');
-  const report = await computeWhiteGloveTieout(job);
+  const report = await reportSnapshot((client) => computeWhiteGloveTieout(job, client));
   const id = await storeReport(database, job, report);
   const { matched, total, unresolved } = report.summary;
   console.log(
@@ -249,13 +281,18 @@ async function generate(call: CompanyCall) {
   return { id, ...report };
 }
 
-async function readNewest({ companyId }: CompanyCall) {
-  const { rows } = await database.query<{ id: number; payload: TieoutReport }>(
+export async function readNewestReport(
+  client: Runner,
+  companyId: number,
+): Promise<(TieoutReport & { id: number }) | null> {
+  const { rows } = await client.query<{ id: number; payload: TieoutReport }>(
     'SELECT id, payload FROM white_glove_tieout WHERE company_id = $1 ORDER BY generated_at DESC, id DESC LIMIT 1',
     [companyId],
   );
-  return { report: rows[0] ? { id: rows[0].id, ...rows[0].payload } : null };
+  return rows[0] ? { id: rows[0].id, ...rows[0].payload } : null;
 }
+
+const readNewest = async ({ companyId }: CompanyCall) => ({ report: await readNewestReport(database, companyId) });
 
 interface WrittenLine {
   check_kind: string;
@@ -276,6 +313,7 @@ async function recordBaseline(call: CompanyCall) {
   const { written, job } = await transaction(async (client) => {
     const job = await holdJob(client, call.companyId);
     if (!job) throw notFound('No migration in progress');
+    if (job.status === 'delivered') throw alreadyDelivered();
     if (throughDate !== undefined && throughDate !== null) await setThroughDate(client, job, throughDate);
     return { written: await writeLines(client, job, lines.map(fieldsOf)), job };
   });
@@ -291,6 +329,8 @@ async function setThroughDate(client: Transaction, job: StoredJob, date: unknown
   await client.query('UPDATE white_glove_jobs SET through_date = $2, updated_at = now() WHERE id = $1', [job.id, date]);
 }
 
+const isOfYear = (lineKey: string) => isCalendarDate(lineKey.slice(0, 10)) && /^ +\S/.test(lineKey.slice(10));
+
 /** A line that comes again replaces the earlier one, whose label and file stay where the new one has none. */
 async function writeLines(client: Transaction, job: StoredJob, lines: Record<string, unknown>[]): Promise<number> {
   const fresh = new Map<string, WrittenLine>();
@@ -301,6 +341,8 @@ async function writeLines(client: Transaction, job: StoredJob, lines: Record<str
     const cents = toCents(amount as number);
     if (cents === null) throw badRequest(`The amount of ${lineKey} can't be read`);
     const line_key = String(lineKey).slice(0, longestText);
+    if (checkKind === 'profit-loss' && !isOfYear(line_key))
+      throw badRequest(`"${line_key}" names no year. Write its last day first, as in "2025-12-31 Sales:Repairs".`);
     const earlier = fresh.get(`${checkKind} ${line_key}`);
     fresh.set(`${checkKind} ${line_key}`, {
       ...{ check_kind: checkKind, line_key, amount: centsToDecimal(cents), explanation: textOrNull(explanation) },
