@@ -75,7 +75,7 @@ const credit = (seed: number) =>
   });
 const flag = async () => {
   const { flags } = (await books.get('/api/cfo/risk')).body;
-  const key = flags.find(({ check }: { check: string }) => check === 'dup_bill')?.key ?? 'dup_bill:1:2';
+  const key = flags.find(({ check }: { check: string }) => check === 'duplicate_bill')?.key ?? 'dup_bill:1:2';
   return `/api/cfo/risk/flags/${encodeURIComponent(key)}/dismiss`;
 };
 

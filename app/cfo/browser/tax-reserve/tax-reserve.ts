@@ -63,7 +63,7 @@ function load(): Promise<void> {
   return fillBody(body, {
     async read() {
       const reserve = await readReserve(day);
-      return { reserve, last: reserve.applicable ? await lastOfYearBefore(reserve) : undefined };
+      return { reserve, last: reserve.applicable ? await openOfYearBefore(reserve) : undefined };
     },
     show: ({ reserve, last }) => draw(body, [last ? lastTemplate(last) : nothing, bodyTemplate(reserve)]),
     failure: 'The tax reserve could not be calculated',
@@ -73,15 +73,20 @@ function load(): Promise<void> {
 const readReserve = (day: string) => request<TaxReserve>('GET', `/api/cfo/tax-reserve?asOf=${encodeURIComponent(day)}`);
 
 /** It may fall due when the new year has begun, whose own instalments say nothing of it. */
-async function lastOfYearBefore({ as_of, fiscal_year }: TaxEstimate): Promise<Installment | undefined> {
+async function openOfYearBefore(reserve: TaxEstimate): Promise<OpenTax | undefined> {
+  const { as_of, fiscal_year, paid_for_year_before: paidSince } = reserve;
   if (addDays(fiscal_year.start, 31) < as_of) return undefined;
   const before = await readReserve(addDays(fiscal_year.start, -1));
   const last = before.applicable ? before.installments.at(-1) : undefined;
-  return last && last.due_date >= as_of && last.status !== 'met' ? last : undefined;
+  if (!last || last.due_date < as_of) return undefined;
+  const open = last.suggested_cumulative - last.paid_cumulative - paidSince;
+  return open >= 0.01 ? { open, due_date: last.due_date } : undefined;
 }
 
-const lastTemplate = ({ due_date, suggested_cumulative, paid_cumulative }: Installment) =>
-  html`<p class="message">${icon('calendar')} <strong>${formatCurrency(suggested_cumulative - paid_cumulative)}</strong> of last year’s tax was still open at its end, and is due by <strong>${formatDateDisplay(due_date)}</strong>.</p>`;
+type OpenTax = Pick<Installment, 'due_date'> & { open: number };
+
+const lastTemplate = ({ due_date, open }: OpenTax) =>
+  html`<p class="message">${icon('calendar')} <strong>${formatCurrency(open)}</strong> of last year’s tax is still open, and is due by <strong>${formatDateDisplay(due_date)}</strong>.</p>`;
 
 function bodyTemplate(reserve: TaxReserve): TemplateResult {
   return html`<div class="tax-layout"><div class="stack">${

@@ -91,6 +91,8 @@ export interface Concentration {
 
 export interface ReceivablesRisk {
   total: number;
+  /** Without the money that pays no invoice yet. Percentages are parts of it. */
+  owed: number;
   over_60: number;
   pct_over_60: number | null;
   over_90: number;

@@ -29,6 +29,8 @@ function nextBusinessDay(date: string): string {
 
 export interface InstallmentSchedule {
   yearStart: string;
+  /** What is paid before it belongs to the last instalment of the year before, which people pay in January. */
+  paidFrom: string;
   dates: { quarter: number; nominal: string; due: string }[];
 }
 
@@ -42,12 +44,13 @@ export function installmentSchedule(
 ): InstallmentSchedule {
   const isCorporation = entityType === 'c_corp';
   const yearStart = isCorporation ? start : `${end.slice(0, 4)}-01-01`;
+  const paidFrom = isCorporation ? start : addDays(nextBusinessDay(`${yearStart.slice(0, 8)}15`), 1);
   const months = isCorporation ? [3, 5, 8, 11] : [3, 5, 8, 12];
   const dates = months.map((month, index) => {
     const nominal = `${addMonths(`${yearStart.slice(0, 8)}01`, month).slice(0, 8)}15`;
     return { quarter: index + 1, nominal, due: nextBusinessDay(nominal) };
   });
-  return { yearStart, dates };
+  return { yearStart, paidFrom, dates };
 }
 
 /** State tax lowers the federal tax of a corporation. */

@@ -40,6 +40,28 @@ async function build(companyId: number, key: Key, filters: ReportFilters = {}): 
   return report;
 }
 
+test('who bought nothing this year is still a part of the year before', async () => {
+  const { companyId, ...books } = await owner.createCompany();
+  for (const [customer_name, invoice_date] of [
+    ['Harbour Hotel', '2026-06-01'],
+    ['School', '2025-06-01'],
+  ]) {
+    const { id: customer_id } = await done(books.post('/api/customers', { customer_name }));
+    const dates = { invoice_date, due_date: invoice_date };
+    await done(books.post('/api/invoices', { customer_id, ...dates, items: [{ unit_price: 700 }] }));
+  }
+  const { model } = await build(companyId!, 'profitability_by_dimension', { dimension: 'customer' });
+  assert.deepEqual(
+    model.rows.map(({ label, values }) => [label, values!.at(-1)]),
+    [
+      ['Harbour Hotel', 0],
+      ['Others of the year before', 700],
+      ['No customer', 0],
+      ['Net income', 700],
+    ],
+  );
+});
+
 const cells = (rows: readonly TableRow[]) => rows.map(({ label, values = [] }) => [label, ...values].join(' | '));
 
 test('a pack for the bank says how the covenants stand, and adds up', async () => {

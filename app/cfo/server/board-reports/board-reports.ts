@@ -40,6 +40,8 @@ const buildDimensionReport: BuildReport = async (env, { dimension } = {}) => {
       before,
       [...shown, unassigned].flatMap(({ comparison }) => comparison ?? []),
     );
+  // Less is what rounding has left.
+  const hasOnlyBefore = restBefore !== null && Math.abs(restBefore.contribution) >= 1;
   const figure = figureFor(env);
   const isEmpty = result.available_dimensions.length === 0;
   return {
@@ -58,7 +60,9 @@ const buildDimensionReport: BuildReport = async (env, { dimension } = {}) => {
         ...shown.map((member: Member) => rowOf(member.name, member, member.comparison)),
         ...(members.length > shown.length
           ? [rowOf(`${result.member_count - shown.length} others`, rest, restBefore)]
-          : []),
+          : hasOnlyBefore
+            ? [rowOf(`Others of the ${compare === 'prior_year' ? 'year' : 'period'} before`, rest, restBefore)]
+            : []),
         rowOf(`No ${label.toLowerCase()}`, unassigned, unassigned.comparison),
         { ...rowOf('Net income', totals, before), kind: 'total' },
       ],
@@ -82,7 +86,7 @@ function sumOfRest(total: MemberFigures, shown: readonly MemberFigures[]): Membe
   const rest = (column: 'revenue' | 'gross_margin' | 'contribution') =>
     centsToNumber(shown.reduce((cents, figures) => cents - toCents(figures[column])!, toCents(total[column])!));
   const [revenue, gross_margin, contribution] = [rest('revenue'), rest('gross_margin'), rest('contribution')];
-  const contribution_pct = revenue === 0 ? null : Math.round((contribution / revenue) * 1000) / 10;
+  const contribution_pct = revenue > 0 ? Math.round((contribution / revenue) * 1000) / 10 : null;
   return { ...total, revenue, gross_margin, contribution, contribution_pct };
 }
 

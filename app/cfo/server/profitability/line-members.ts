@@ -110,12 +110,16 @@ const projectJoins = `
   LEFT JOIN tracking_assignments of_document ON of_document.dimension_id IN (${projectDimensionsSql})
     AND of_document.entity_type = document.type AND of_document.entity_id = document.id`;
 
-/** Of the document of `line`. Headings and subtotals have no amount. */
+/** Of the document of `line`. Headings and subtotals have no amount; goods that were given away cost something all the same. */
+const isCountedItemSql = '(amount <> 0 OR track_inventory)';
+
 const itemsOf = (type: string, table: string, owner: string, columns: { account?: string; amount?: string } = {}) => `
   SELECT ${columns.account ?? 'account_id'} AS account_id, ${columns.amount ?? 'amount'} AS amount, product_id, quantity
   FROM ${table} WHERE line.type = '${type}' AND ${owner} = line.id`;
 
-const costSql = `cogs_account_id AS cost_account_id, COALESCE(current_cost, cost) * COALESCE(NULLIF(quantity, 0), 1) AS cost`;
+/** Only goods from stock cost something when they are sold: that of a service is posted with the bill for it. */
+const costSql = `cogs_account_id AS cost_account_id,
+  CASE WHEN track_inventory THEN COALESCE(current_cost, cost) * COALESCE(NULLIF(quantity, 0), 1) END AS cost`;
 
 /** What is selected of the items of `line`. */
 const itemsSql = {
@@ -127,10 +131,10 @@ const itemsSql = {
       UNION ALL ${itemsOf('bill', 'bill_items', 'bill_id')}
       UNION ALL ${itemsOf('vendor credit', 'vendor_credit_items', 'credit_id', { account: 'NULL', amount: 'quantity * unit_cost' })}
     ) item LEFT JOIN products product ON product.id = product_id
-    WHERE amount <> 0`,
+    WHERE ${isCountedItemSql}`,
   project: `account_id, amount, -project_id AS member, ${costSql}
     FROM invoice_items item
     LEFT JOIN time_entries hours ON hours.id = time_entry_id
     LEFT JOIN products product ON product.id = product_id
-    WHERE line.type = 'invoice' AND item.invoice_id = line.id AND amount <> 0`,
+    WHERE line.type = 'invoice' AND item.invoice_id = line.id AND ${isCountedItemSql}`,
 };

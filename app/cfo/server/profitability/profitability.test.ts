@@ -102,6 +102,19 @@ test('a customer who costs more than they bring in stands out, down to the entri
   );
 });
 
+test('goods that were given away cost something, services don’t, and returns have no margin', async () => {
+  const { create, chair, hotel, school, invoice, read } = await openJoinery();
+  const advice = (await create('/api/products', { name: 'Advice', unit_price: 30, cost: 25 })).id;
+  await invoice(hotel, [
+    { product_id: chair, quantity: 1, unit_price: 0 },
+    { product_id: advice, quantity: 1, unit_price: 30 },
+  ]);
+  assert.deepEqual(figures(await read('product')), { Advice: [30, 0, 30], Chair: [0, 40, -40], Unassigned: [0, 0, 0] });
+  await create(`/api/customers/${school}/credits`, { credit_date: '2026-03-05', credit_amount: 50, reason: 'Late' });
+  const returned = (await read('customer')).members.find(({ name }) => name === 'School')!;
+  assert.deepEqual([returned.contribution, returned.contribution_pct, returned.gross_margin_pct], [-50, null, null]);
+});
+
 test('tags and hours find their members, and what is voided cancels itself out with them', async () => {
   const { books, create, account, hotel, invoice, book, read } = await openJoinery();
   const shop = (await create('/api/classes', { name: 'Shop' })).id;

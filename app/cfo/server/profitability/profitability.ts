@@ -173,8 +173,8 @@ const contributionOf = ({ income, otherIncome, costOfGoodsSold, expenses, otherE
 
 const money = (cents: number): number => centsToNumber(Math.round(cents) + 0);
 const oneDecimal = (value: number): number => Math.round(value * 10) / 10 + 0;
-const percentOf = (part: number, whole: number): number | null =>
-  Math.abs(whole) > negligible ? (part / whole) * 100 : null;
+/** Of what was sold: where more came back, a loss would look like a margin. */
+const percentOf = (part: number, whole: number): number | null => (whole > negligible ? (part / whole) * 100 : null);
 const roundedPercent = (percent: number | null): number | null => percent && oneDecimal(percent);
 
 function figuresOf(sums: Sums): MemberFigures {

@@ -16,11 +16,13 @@ export async function readReceivablesRisk(client: Runner, companyId: number, asO
   const { total, ...buckets } = aging.totals;
   const rows = Object.values(aging.agingBuckets).flat();
   const overdue = sumByCustomer(rows.filter(({ daysOverdue }) => daysOverdue > 0));
-  const [all, over90] = [toCents(total)!, toCents(buckets.days90Plus)!];
+  const over90 = toCents(buckets.days90Plus)!;
   const over60 = over90 + toCents(buckets.days61_90)!;
+  // What customers have paid ahead would make a small whole of which old invoices are several times as much.
+  const owed = rows.reduce((cents, { amountDue }) => cents + Math.max(0, toCents(amountDue)!), 0);
   return {
-    ...{ total, over_60: centsToNumber(over60), pct_over_60: shareOf(over60, all) },
-    ...{ over_90: centsToNumber(over90), pct_over_90: shareOf(over90, all), buckets },
+    ...{ total, owed: centsToNumber(owed), over_60: centsToNumber(over60), pct_over_60: shareOf(over60, owed) },
+    ...{ over_90: centsToNumber(over90), pct_over_90: shareOf(over90, owed), buckets },
     overdue_customers: overdue.slice(0, listed).map(({ cents, ...customer }) => {
       return { ...customer, amount: centsToNumber(cents) };
     }),

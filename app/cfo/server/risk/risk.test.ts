@@ -5,6 +5,8 @@ import { type Answer, startTestServer } from '../../../../tools/testing/server.t
 import { addDays } from '../../../frame/common/dates.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { query } from '../../../frame/server/database.ts';
+import { payrollOwner } from '../../../ledger/common/pay-readers.ts';
+import { createTransaction } from '../../../ledger/server/journal/journal.ts';
 import { holidaysFor, weekday } from '../../common/risk/holidays.ts';
 import type { RiskView } from '../../common/risk/risk.ts';
 import { materialityOf } from './checks/check.ts';
@@ -110,6 +112,39 @@ test('one customer, old money and odd entries are exposed, and voided entries ar
     [10_000, 6000, 6000, 4000],
   );
   assert.equal(vendors.vendor_count, 0);
+
+  await done(
+    books.post(`/api/customers/${school}/payments`, {
+      ...{ payment_date: today, payment_amount: 9000, deposit_to_account_id: account('Bank'), applications: [] },
+    }),
+  );
+  const paidAhead = (await risk()).receivables;
+  assert.deepEqual([paidAhead.total, paidAhead.pct_over_90], [1000, 60], 'Old invoices are a part of all invoices');
+});
+
+test('what is unlike anything before is flagged, but neither money that comes back nor what colleagues earn', async () => {
+  const { books, account, vendor_id, bill, keys } = await newBooks();
+  for (let month = 1; month <= 6; month++) await bill(`${month}`, inDays(-100 - 30 * month), 100 + month);
+  const [usual, bonuses, fines] = [account('Expense'), 'Bonuses', 'Fines'];
+  const create = async (accountName: string) =>
+    (await done(books.post('/api/accounts', { accountName, accountType: 'Expense' }))).id as number;
+  const entry = (date: string, debited: number, amount: number, header: object = {}) =>
+    createTransaction(books.companyId, null, { transaction_date: date, ...header }, [
+      { account_id: debited, debit: amount },
+      { account_id: account('Bank'), credit: amount },
+    ]);
+  for (let number = 0; number < 200; number++) await entry(inDays(-120), usual, 10);
+  const large = await bill('7', inDays(-5), 4321);
+  const party = { entity_type: 'vendor', entity_id: vendor_id };
+  await entry(inDays(-4), usual, 4322, { ...party, transaction_type: 'Vendor Refund' });
+  const fine = await entry(inDays(-3), await create(fines), 1234);
+  await entry(inDays(-3), await create(bonuses), 5432, { owner: { type: payrollOwner, id: 1 } });
+  const found = (await keys()).filter((key) => /^(rare|outlier)/.test(key));
+  const { transaction_id } = await done(books.get(`/api/bills/${large.id}`));
+  assert.deepEqual(
+    found.map((key) => key.split(':').slice(0, 2).join(':')),
+    [`outlier:${transaction_id}`, `rare:${fine.id}`],
+  );
 });
 
 test('the model orders flags and makes none up, and may be told to wait until somebody asks', async () => {

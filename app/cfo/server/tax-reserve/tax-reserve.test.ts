@@ -62,6 +62,14 @@ test('the estimate says what to pay by when, and how far the payments keep up', 
     ],
   );
   assert.equal((await read('2025-08-20')).installments[2]!.status, 'due_soon');
+  await book('2026-01-15', estimated, account('Bank'), 3300);
+  await book('2026-01-16', estimated, account('Bank'), 100);
+  const nextYear = await read('2026-02-01');
+  assert.deepEqual(
+    [nextYear.payments_total, nextYear.paid_for_year_before, nextYear.installments[0]!.paid],
+    [100, 3300, 100],
+    'The last instalment pays none of the new year’s tax',
+  );
 
   for (const [changes, sentence] of [
     [{ federal_rate: 100.5 }, 'Federal rate must be a percentage from 0 to 100.'],

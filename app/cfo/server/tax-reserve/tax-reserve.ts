@@ -41,7 +41,8 @@ export async function computeTaxReserve(
   const payments = await readAccount(database, companyId, settings.estimated_payments_account_id);
   const reserve = await readAccount(database, companyId, settings.reserve_account_id);
   const schedule = installmentSchedule(type, year);
-  const paid = payments ? await paymentsByDay(database, payments.id, schedule.yearStart, asOf) : [];
+  const sinceNewYear = payments ? await paymentsByDay(database, payments.id, schedule.yearStart, asOf) : [];
+  const paid = sinceNewYear.filter(({ date }) => date >= schedule.paidFrom);
   const reserveCents = reserve ? await balanceAt(database, reserve.id, asOf) : 0;
 
   const rate = effectiveRate(settings);
@@ -51,7 +52,8 @@ export async function computeTaxReserve(
   const taxOn = (cents: number) => Math.round((Math.max(0, cents) * rate.rate) / 100);
   const toDate = taxOn(profit);
   const fullYear = taxOn((profit * daysInYear) / daysElapsed);
-  const paidCents = paid.reduce((sum, { cents }) => sum + cents, 0);
+  const sumOf = (payments: readonly Payment[]) => payments.reduce((sum, { cents }) => sum + cents, 0);
+  const paidCents = sumOf(paid);
   const covered = reserveCents + paidCents;
   const required = requiredPayment(settings, fullYear);
   return {
@@ -71,6 +73,7 @@ export async function computeTaxReserve(
     payments_account: payments,
     payments: paid.map(({ date, cents }) => ({ date, amount: centsToNumber(cents) })),
     payments_total: centsToNumber(paidCents),
+    paid_for_year_before: centsToNumber(sumOf(sinceNewYear) - paidCents),
     covered: centsToNumber(covered),
     gap: centsToNumber(covered - toDate),
     full_year_gap: centsToNumber(covered - fullYear),

@@ -45,15 +45,15 @@ export function summaryFlags({ concentration, receivables, vendors }: Measures, 
       explanation: `The five largest customers produced ${written(top5.amount)} of ${written(revenue)} trailing-12-month revenue, above the ${thresholds.top5Pct}% guide.`,
       ...{ amount: top5.amount, ...whole },
     });
-  const { total, over_90, pct_over_90 } = receivables;
-  const old = shareOn(total, pct_over_90);
+  const { owed, over_90, pct_over_90 } = receivables;
+  const old = shareOn(owed, pct_over_90);
   if (old >= thresholds.arOver90WarnPct && over_90 > 0)
     flags.push({
       key: `ar:over90:${bandOf(old)}`,
       check: 'ar_aging',
       severity: old >= thresholds.arOver90HighPct ? 'high' : 'medium',
       title: `${old.toFixed(1)}% of receivables are over 90 days past due`,
-      explanation: `${written(over_90)} of ${written(total)} open receivables is more than 90 days past due. Balances this old are collected far less often; review them for follow-up or an allowance for doubtful accounts.`,
+      explanation: `${written(over_90)} of ${written(owed)} open receivables is more than 90 days past due. Balances this old are collected far less often; review them for follow-up or an allowance for doubtful accounts.`,
       ...{ amount: over_90, ...whole },
     });
   const ofVendor = shareOn(vendors.total_spend, vendors.top1.share);

@@ -30,7 +30,7 @@ interface RareUse {
 /** Accounts with more lines are in use: nobody counts those of receivables. */
 const mostLinesOfRare = 100;
 
-/** Null where the history is too thin to tell. */
+/** Null where the history is too thin to tell. Payroll isn't told of: not everybody here may know what colleagues earn. */
 export async function rareAccounts(context: CheckContext): Promise<RiskFlag[] | null> {
   const { client, companyId, window, materiality } = context;
   const history = historyOf(context);
@@ -60,7 +60,7 @@ export async function rareAccounts(context: CheckContext): Promise<RiskFlag[] | 
        WHERE account_id = rare.id AND transaction_date BETWEEN $4 AND $5 GROUP BY transaction_id
      ) line
      JOIN transactions entry ON entry.id = transaction_id
-     WHERE amount >= $6 AND ${isLookedAtSql}
+     WHERE amount >= $6 AND ${isLookedAtSql} AND public_amount IS NULL
      ORDER BY amount DESC, entry.id, rare.id`,
     [companyId, history.from, history.to, window.from, window.to, controlFloor(materiality)],
   );
@@ -90,6 +90,9 @@ interface Outlier {
   score: number;
 }
 
+/** Payments repeat their bill, and the others are money that comes back. */
+const notCharged = "('Bill Payment', 'Vendor Credit', 'Vendor Refund', 'Deposit')";
+
 /** Of a vendor whose bills are always the same, a tenth more is no outlier yet: 3 % of the mean is the least deviation. */
 export const vendorOutliers: Check = async (context) => {
   const { client, companyId, window, materiality } = context;
@@ -100,7 +103,7 @@ export const vendorOutliers: Check = async (context) => {
          COALESCE((SELECT vendor_id FROM bills WHERE bills.transaction_id = entry.id LIMIT 1), entity_id) AS vendor_id
        FROM transactions entry
        WHERE company_id = $1 AND transaction_date BETWEEN $2 AND $5 AND entity_type = 'vendor'
-         AND COALESCE(transaction_type, '') <> 'Bill Payment' AND ${isLookedAtSql}
+         AND COALESCE(transaction_type, '') NOT IN ${notCharged} AND ${isLookedAtSql}
      )
      SELECT entry.id, transaction_type, transaction_date, total_amount AS amount, ${mainAccountSql} AS account_id, vendor_id,
        COALESCE(NULLIF(vendor_name, ''), company_name) AS vendor_name, round(mean, 2) AS usual,
