@@ -1,11 +1,12 @@
-// Whether the books have changed since a pack was made of them. Three digests tell what has: the journal, the dates and totals
-// of invoices and bills, and the budget. They go by what statements show, so that reconciling, approving, printing or closing
-// the year leaves them as they were, and an entry that was voided again, too.
+// Whether the books have changed since a pack was made of them. Digests tell what has: the journal, what is paid where a report
+// goes by that, the dates and totals of invoices and bills, and the budget. They go by what statements show, so that reconciling,
+// approving, printing or closing the year leaves them as they were, and an entry that was voided again, too.
 import { hash } from 'node:crypto';
 import { findBudget } from '../../../cfo/server/budgets/budgets.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import type { Runner } from '../../../frame/server/database.ts';
 import { isPayableSql } from '../../../purchases/server/bills/bill-kind.ts';
+import { paidPartsSql } from '../../../reports/server/engine/cash-basis.ts';
 import { reportSnapshot } from '../../../reports/server/engine/report-snapshot.ts';
 import { isOwedSql } from '../../../sales/server/invoices/invoice-kind.ts';
 
@@ -18,6 +19,8 @@ export interface PackDays {
 /** Only what the pack's reports have read. */
 export interface Fingerprint {
   journal: string;
+  /** On the cash basis, applying a payment to another invoice moves income without an entry. */
+  payments?: string;
   documents?: string;
   /** With the budgets that were asked for; null is the one that suits the period best. */
   budget?: { asked: (number | null)[]; digest: string };
@@ -33,12 +36,14 @@ export async function computeFingerprint(
   companyId: number,
   days: PackDays,
   reports: readonly { base: string; budgetId?: number | undefined }[],
+  isOnCashBasis: boolean,
 ): Promise<Fingerprint> {
   const last = lastDayOf(days);
   const budgeted = reports.filter(({ base }) => base === 'profit_loss_vs_budget');
   const asked = budgeted.map(({ budgetId }) => budgetId ?? null);
   return {
     journal: (await digestJournal(client, companyId, [last])).get(last)!,
+    ...(isOnCashBasis && { payments: (await digestPayments(client, companyId, [last])).get(last)! }),
     ...(reports.some(({ base }) => readsDocuments.has(base)) && {
       documents: (await digestDocuments(client, companyId, [last])).get(last)!,
     }),
@@ -98,6 +103,23 @@ async function digestJournal(client: Runner, companyId: number, days: readonly s
 }
 
 const digest = (content: unknown) => hash('sha256', JSON.stringify(content), 'base64url');
+
+/** As lines are summed: what was taken back and applied again on the same day is no news. */
+async function digestPayments(
+  client: Runner,
+  companyId: number,
+  days: readonly string[],
+): Promise<Map<string, string>> {
+  const sorted = [...new Set(days)].sort();
+  const { rows } = await client.query<{ piece: number; sum: string }>(
+    `SELECT width_bucket(day, $2::date[]) AS piece,
+       sum((amount * 100)::bigint % ${modulus} * (hashtextextended(type || id, day - DATE '2000-01-01') % ${modulus})) AS sum
+     FROM (${paidPartsSql('$3')}) paid WHERE day <= $3 GROUP BY piece`,
+    [companyId, sorted.map((day) => addDays(day, 1)), sorted.at(-1)],
+  );
+  const sumUntil = (index: number) => rows.reduce((sum, row) => (row.piece <= index ? sum + BigInt(row.sum) : sum), 0n);
+  return new Map(sorted.map((day, index) => [day, digest(String(sumUntil(index)))]));
+}
 
 /** Invoices and bills that somebody owes. When they are paid is no news: agings show the day that they are of. */
 async function digestDocuments(
@@ -173,21 +195,27 @@ async function compareAll(
   const stored = revisions.map(({ fingerprint }) => readFingerprint(fingerprint));
   const daysWith = (part: keyof Fingerprint) =>
     revisions.filter((_, index) => stored[index]?.[part]).map(({ days }) => lastDayOf(days));
-  const [ofJournal, ofDocuments] = [daysWith('journal'), daysWith('documents')];
-  const journal = ofJournal.length > 0 ? await digestJournal(client, companyId, ofJournal) : new Map();
-  const documents = ofDocuments.length > 0 ? await digestDocuments(client, companyId, ofDocuments) : new Map();
+  const digestsOf = async (part: 'journal' | 'payments' | 'documents', read: typeof digestJournal) => {
+    const days = daysWith(part);
+    return days.length > 0 ? read(client, companyId, days) : new Map<string, string>();
+  };
+  const journal = await digestsOf('journal', digestJournal);
+  const payments = await digestsOf('payments', digestPayments);
+  const documents = await digestsOf('documents', digestDocuments);
   const found: Staleness[] = [];
   for (const [index, { days }] of revisions.entries()) {
     const was = stored[index];
     const last = lastDayOf(days);
-    const hasJournalChanged = !!was && was.journal !== journal.get(last);
+    const haveBooksChanged =
+      !!was &&
+      (was.journal !== journal.get(last) || (was.payments !== undefined && was.payments !== payments.get(last)));
     const stale =
-      hasJournalChanged ||
+      haveBooksChanged ||
       (was?.documents !== undefined && was.documents !== documents.get(last)) ||
       (was?.budget !== undefined &&
         was.budget.digest !== (await digestBudgets(client, companyId, days, was.budget.asked)));
     const closed = days.periodEnd <= closedThrough;
-    found.push({ stale, closed, closed_period_changed: hasJournalChanged && last <= closedThrough });
+    found.push({ stale, closed, closed_period_changed: haveBooksChanged && last <= closedThrough });
   }
   return found;
 }

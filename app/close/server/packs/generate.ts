@@ -19,6 +19,7 @@ import {
 } from '../../../reports/common/board-packs/boardroom-render.ts';
 import type { BoardReport, ReportFigure } from '../../../reports/common/board-packs/table-model.ts';
 import { periodLabel } from '../../../reports/common/board-packs/table-text.ts';
+import { readReportCompany } from '../../../reports/server/engine/report-scope.ts';
 import { reportSnapshot } from '../../../reports/server/engine/report-snapshot.ts';
 import type { EntryFilters, Revision } from '../../common/packs.ts';
 import { buildAging, buildForecast, buildKpiSummary, buildProfitLossVsBudget } from '../builders/key-reports.ts';
@@ -232,10 +233,12 @@ async function makeReports(
   }
   const { rows } = await client.query<{ name: string }>('SELECT name FROM companies WHERE id = $1', [companyId]);
   const asked = items.map(({ base, filters }) => ({ base, budgetId: filters.budgetId }));
+  const { basis } = await readReportCompany(client, companyId);
+  const isOnCashBasis = [basis, ...items.map(({ filters }) => filters.accountingMethod)].includes('cash');
   return {
     ...{ sections, warnings, company: rows[0]!.name },
     figures: Object.fromEntries(figures.map(({ key, ...figure }, order) => [key, { ...figure, order }])),
-    fingerprint: await computeFingerprint(client, companyId, days, asked),
+    fingerprint: await computeFingerprint(client, companyId, days, asked, isOnCashBasis),
     annotated: sections.filter((_, index) => items[index]!.hasAi),
   };
 }

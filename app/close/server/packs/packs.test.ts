@@ -115,6 +115,36 @@ test('a pack turns stale when its figures change, and red only when closed books
   );
 });
 
+test('on the cash basis, a payment that is taken off its bill changes closed books without an entry', async () => {
+  const { books, accounts } = await openCompany('By cash');
+  const { id: vendor_id } = await done(books.post('/api/vendors', { vendorName: 'Landlord' }));
+  const items = [{ account_id: accounts.Rent, description: 'Rent', quantity: 1, unit_price: 300 }];
+  const bill = await done(books.post('/api/bills', { vendor_id, bill_date: '2026-09-05', items }));
+  const payment = { vendor_id, payment_date: '2026-09-20', payment_account_id: accounts.Checking };
+  const allocations = [{ bill_id: bill.id, amount: 300 }];
+  await done(books.post('/api/bill-payments/batch', { ...payment, allocations }));
+  await done(books.put('/api/settings/lock-date', { lock_date: '2026-09-30' }));
+  const packs = [
+    await createPack(books, { name: 'Accrual', reports: ['profit_loss'] }),
+    await createPack(books, { name: 'Cash', reports: [{ key: 'profit_loss', filters: { accountingMethod: 'cash' } }] }),
+  ];
+  for (const pack of packs) await generate(books, pack);
+  const { rows } = await query<{ id: number }>('SELECT id FROM bill_payments WHERE bill_id = $1', [bill.id]);
+  const state = async () => {
+    const list: Pack[] = (await done(books.get('/api/boardroom/packs'))).packs;
+    return list.map(({ latest }) => latest!.closed_period_changed);
+  };
+  assert.deepEqual(await state(), [false, false]);
+  await done(books.post(`/api/bill-payments/${rows[0]!.id}/unapply`));
+  assert.deepEqual(await state(), [false, true]);
+  const refreshed: Revision = (await done(books.post(`/api/boardroom/packs/${packs[1]!.id}/generate`, september)))
+    .revision;
+  assert.deepEqual(
+    refreshed.change_summary.map(({ label, from, to }) => [label, from, to]),
+    [['Net income (Profit and loss, filtered)', 400, 700]],
+  );
+});
+
 test('many generate the same edition at once, and one who asks again gets the first answer', async () => {
   const { books } = await openCompany('Eager');
   const pack = await createPack(books, { reports: ['balance_sheet'] });

@@ -71,6 +71,11 @@ export const openOnDaySql = (type: 'invoice' | 'bill', day: string): string =>
   `WITH ${unpaidParts(day, day)}
    SELECT id, sum(amount) AS unpaid, sum(dollars) AS paid_since FROM part WHERE type = '${type}' GROUP BY id`;
 
+/** What has paid the documents of the company $1 that were written up to a day: on which day it counts, and how much. */
+export const paidPartsSql = (to: string): string =>
+  `WITH ${unpaidParts("'-infinity'", to)}
+   SELECT type, id, GREATEST(dated, settled) AS day, amount FROM part WHERE settled < 'infinity'`;
+
 export interface CountedLine extends Omit<LedgerLine, 'debit' | 'credit' | 'balance'> {
   /** Debits less credits. */
   amount: string;
