@@ -225,7 +225,9 @@ export function dovariRenderDayView(): TemplateResult {
       const from = minutesOf(start) ?? 0;
       return from < (hour + 1) * 60 && (minutesOf(end) ?? (start ? from + 1 : 1440)) > hour * 60;
     };
-    const isOpen = !day || (day.is_open && meets(day.open_time, day.close_time));
+    const isBreak =
+      (minutesOf(day?.break_start) ?? 1440) <= hour * 60 && (minutesOf(day?.break_end) ?? 0) >= (hour + 1) * 60;
+    const isOpen = !day || (day.is_open && !isBreak && meets(day.open_time, day.close_time));
     const label = formatTime(time).replace(':00', '');
     return html`<div class="hour ${isOpen ? '' : 'closed'}" @click=${() => dovariQuickCreate(date, time)}>
       <button type="button" class="writes" aria-label="New appointment at ${label}">${label}</button>

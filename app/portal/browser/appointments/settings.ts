@@ -59,19 +59,34 @@ const readOnlyCard = ({ read_only: isOn, read_only_reason: reason }: DovariSetti
 
 const weekdays = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
 
-function dayRow({ day_of_week: d, is_open: isOpen, open_time, close_time }: BusinessDay): TemplateResult {
+function dayRow(day: BusinessDay): TemplateResult {
+  const { day_of_week: d, is_open: isOpen } = day;
   const time = (id: string, value: string, label: string) =>
     html`<input class="form-input" type="time" id="${id}${d}" value=${value} aria-label="${weekdays[d]} ${label}" ?disabled=${!isOpen}>`;
+  const hasBreak = day.break_start !== null;
   return html`<div class="setting day-hours"><label class="checkbox"><input type="checkbox" id="dovariBhOpen${d}" ?checked=${isOpen}
       @change=${() => dovariToggleDayInputs(d)}> <strong>${weekdays[d]}</strong></label>
     <small id="dovariBhWord${d}">${isOpen ? 'Open' : 'Closed'}</small>
-    <span class="toolbar">${time('dovariBhOpenTime', open_time, 'from')} – ${time('dovariBhCloseTime', close_time, 'to')}</span></div>`;
+    <button type="button" class="btn btn-quiet" id="dovariBhBreak${d}" aria-pressed=${hasBreak} aria-label="Break on ${weekdays[d]}"
+      ?disabled=${!isOpen} @click=${() => toggleBreak(d)}>Break</button>
+    <span class="toolbar">${time('dovariBhOpenTime', day.open_time, 'from')} – ${time('dovariBhCloseTime', day.close_time, 'to')}</span>
+    <span class="toolbar break-times ${hasBreak ? '' : 'hidden'}" id="dovariBhBreakTimes${d}">Break
+      ${time('dovariBhBreakStart', day.break_start ?? '12:00', 'break from')} – ${time('dovariBhBreakEnd', day.break_end ?? '13:00', 'break to')}</span></div>`;
 }
+
+const dayInputs = ['OpenTime', 'CloseTime', 'Break', 'BreakStart', 'BreakEnd'].map((name) => `dovariBh${name}`);
 
 export function dovariToggleDayInputs(d: number): void {
   const isOpen = field(`dovariBhOpen${d}`).checked;
-  for (const id of ['dovariBhOpenTime', 'dovariBhCloseTime']) field(`${id}${d}`).disabled = !isOpen;
+  for (const id of dayInputs) field(`${id}${d}`).disabled = !isOpen;
   document.getElementById(`dovariBhWord${d}`)!.textContent = isOpen ? 'Open' : 'Closed';
+}
+
+const takesBreak = (d: number) => field(`dovariBhBreak${d}`).ariaPressed === 'true';
+
+function toggleBreak(d: number): void {
+  const isHidden = document.getElementById(`dovariBhBreakTimes${d}`)!.classList.toggle('hidden');
+  field(`dovariBhBreak${d}`).ariaPressed = String(!isHidden);
 }
 
 export async function dovariSaveBusinessHours(): Promise<void> {
@@ -80,6 +95,10 @@ export async function dovariSaveBusinessHours(): Promise<void> {
     is_open: field(`dovariBhOpen${d}`).checked,
     open_time: field(`dovariBhOpenTime${d}`).value || '09:00',
     close_time: field(`dovariBhCloseTime${d}`).value || '17:00',
+    ...(takesBreak(d) && {
+      break_start: field(`dovariBhBreakStart${d}`).value,
+      break_end: field(`dovariBhBreakEnd${d}`).value,
+    }),
   }));
   await request('PUT', '/api/dovari/business-hours', { hours });
   showNotice('Business hours saved!', 'success');

@@ -74,10 +74,12 @@ function readDay(day: Record<string, unknown>): BusinessDay {
   const is_open = day.is_open === true;
   if (is_open && open_time >= close_time)
     throw badRequest(`${weekdays[day_of_week]}: the closing time must be after the opening time`);
-  const hasBreak = break_start !== null && break_end !== null && break_start < break_end;
+  const hasBreak = break_start !== null && break_end !== null;
+  if (is_open && hasBreak && break_start >= break_end)
+    throw badRequest(`${weekdays[day_of_week]}: the break must end after its start`);
   return {
     ...{ day_of_week, is_open, open_time, close_time },
-    ...{ break_start: hasBreak ? break_start : null, break_end: hasBreak ? break_end : null },
+    ...(hasBreak ? { break_start, break_end } : { break_start: null, break_end: null }),
   };
 }
 
