@@ -116,6 +116,7 @@ const dayText = (date: string, style: Intl.DateTimeFormatOptions) =>
 function drawTimes(): void {
   const hasMore = shownDays < days.length || knownUntil < addDays(todayLocal(), bookableDays);
   const times = days.find(([date]) => date === chosen?.date)?.[1] ?? [];
+  const isElsewhere = Intl.DateTimeFormat().resolvedOptions().timeZone !== page.time_zone;
   draw(
     byId('times'),
     html`<h2>When?</h2>
@@ -131,7 +132,7 @@ function drawTimes(): void {
           ? html`<div class="times" role="group" aria-label="Free times">${times.map(
               (time) => html`<button type="button" class="choice" aria-pressed=${time === chosen?.time}
           @click=${() => choose(chosen!.date, time)}>${formatTime(time)}</button>`,
-            )}</div>`
+            )}</div>${isElsewhere ? html`<p class="text-muted">These are local times at ${page.company_name}.</p>` : nothing}`
           : nothing
       }`,
   );
@@ -188,13 +189,15 @@ async function book(event: SubmitEvent): Promise<void> {
     });
     thank(appointment);
   } catch (error) {
-    const isTaken = error instanceof RequestError && error.status === 409;
+    const refusal = error instanceof RequestError ? error : null;
+    const isBooked = Boolean(refusal?.body.savedRecord);
+    const isTaken = refusal?.status === 409 && !isBooked;
     failure.textContent = isTaken
       ? 'Somebody else has just taken this time. Please choose another one.'
       : sentenceOf(error);
     failure.classList.remove('hidden');
     // A refused request was answered: what is sent next is another one.
-    if (error instanceof RequestError) request_key = newKey();
+    if (refusal && !isBooked) request_key = newKey();
     if (isTaken) {
       [days, knownUntil] = [[], ''];
       await readTimes();

@@ -153,6 +153,8 @@ export interface BookingPage {
   page_color: string;
   default_location: string;
   slot_duration: number;
+  /** Of all times here, wherever somebody books from. */
+  time_zone: string;
   services: BookableService[];
   business_hours: Pick<BusinessDay, 'day_of_week' | 'is_open' | 'open_time' | 'close_time'>[];
 }

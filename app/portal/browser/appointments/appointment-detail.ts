@@ -117,10 +117,14 @@ async function changeStatus(appointment: ListedAppointment, status: AppointmentS
     if (!(await confirmDialog({ title: steps[status]!, message, confirmText: steps[status], cancelText: 'Go back' })))
       return;
   }
-  // Some companies bill whatever is done.
-  if (status === 'completed' && (await readSettings()).auto_invoice_on_complete)
-    return dovariCompleteAndInvoice(appointment.id);
+  if (status === 'completed' && (await isBilledAtOnce(appointment))) return dovariCompleteAndInvoice(appointment.id);
   await dovariUpdateStatus(appointment.id, status);
+}
+
+/** Some companies bill whatever is done. What costs nothing is done without, and so is what another system bills. */
+async function isBilledAtOnce({ customer_id, price }: ListedAppointment): Promise<boolean> {
+  const { auto_invoice_on_complete: isAutomatic, read_only: isReadOnly } = await readSettings();
+  return isAutomatic && !isReadOnly && customer_id !== null && price !== null;
 }
 
 export async function dovariUpdateStatus(appointmentId: number, status: AppointmentStatus): Promise<void> {

@@ -67,6 +67,8 @@ test('two appointments never take the same time', async () => {
   });
   assert.equal((await school.patch(`${path}/status`, { status: 'cancelled' })).status, 200);
   assert.equal((await add('09:00')).status, 201);
+  // Somebody has its time, and it can be written on all the same.
+  assert.equal((await school.put(path, at(day(3), '09:00', { notes: 'Called' }))).status, 200);
   for (const end of [{ start_time: '23:30' }, { end_time: '08:00' }])
     assert.equal((await school.post('/api/dovari/appointments', { ...at(day(4), '09:00'), ...end })).status, 400);
   const { body: page } = await school.get('/api/dovari/appointments?page=1&limit=10&status=scheduled');
@@ -89,7 +91,10 @@ test('times are free between hours, breaks, blocks and other appointments', () =
 
 test('a customer books on the page, is reminded, and comes', async () => {
   const mails = await catchMail(school);
-  await school.put('/api/dovari/business-hours', { hours: everyDay });
+  const saveHours = (pause?: object) =>
+    school.put('/api/dovari/business-hours', { hours: everyDay.map((each) => ({ ...each, ...pause })) });
+  assert.equal((await saveHours({ break_start: '11:00', break_end: '10:30' })).status, 400);
+  await saveHours();
   const { body: settings } = await school.put('/api/dovari/settings', { allow_public_booking: true });
   const path = `/api/public/dovari/${settings.public_booking_token}`;
   const { body: page } = await stranger.get(path);
@@ -113,6 +118,8 @@ test('a customer books on the page, is reminded, and comes', async () => {
   });
   const late = await stranger.post(`${path}/book`, { ...booking, request_key: 'another request' });
   assert.deepEqual([late.status, late.body], [409, { error: 'Time slot conflict' }]);
+  const changed = await stranger.post(`${path}/book`, { ...booking, start_time: '12:00' });
+  assert.match(changed.body.error, /^You have booked .* at 11:00 AM already/);
   const farAway = await stranger.get(`${path}/slots?service_id=${lesson}&from=9999-12-31`);
   assert.deepEqual([farAway.status, farAway.body], [200, { slots: {} }]);
   const unseen = await stranger.post(`${path}/book`, { ...booking, name: '\u200b\u202e' });
@@ -221,6 +228,16 @@ test('a card pays in advance, or when the work is done', async () => {
   const { body: invoice } = await school.post(`${path}/complete-and-invoice`);
   const { body: read } = await school.get(`/api/invoices/${invoice.invoice_id}`);
   assert.deepEqual([read.status ?? read.invoice.status, invoice.total_amount], ['paid', 80]);
+
+  const { rows: accounts } = await query(
+    "SELECT id FROM accounts WHERE company_id = $1 AND account_name = 'Business Checking'",
+    [school.companyId],
+  );
+  const refund = { refund_date: day(0), refund_amount: 17.99, refund_from_account_id: accounts[0]!.id };
+  assert.equal((await school.post(`/api/customers/${ana}/refunds`, refund)).status, 201);
+  const back = `/api/dovari/appointments/${prepaid.id}`;
+  assert.equal((await school.get(back)).body.payment_status, 'refunded');
+  assert.equal((await school.post(`${back}/charge`, { payment_method_id: 'pm_good' })).status, 400);
   await checkReceivables(school.companyId);
 });
 

@@ -122,7 +122,8 @@ export async function writeAppointment(
   if (id === null) await holdDays(client, companyId, [day]);
   await requireOwn(client, companyId, { customers: [customer_id], products: [product_id] });
   await requireMember(client, companyId, columns.assigned_user_id);
-  await refuseOverlap(client, companyId, id ?? 0, columns);
+  // Notes are added to a cancelled one, too, when somebody else has its time already.
+  if (!stored || !holdsNoTime(stored)) await refuseOverlap(client, companyId, id ?? 0, columns);
   const changes = { ...columns, updated_at: new Date() };
   const saved = stored
     ? (await updateRow<AppointmentRow>(client, 'appointments', companyId, stored.id, changes))!
@@ -177,6 +178,8 @@ async function requireMember(client: Transaction, companyId: number, userId: num
   if (rowCount === 0) throw notFound('Team member not found');
 }
 
+const holdsNoTime = ({ status }: AppointmentRow) => status === 'cancelled' || status === 'no_show';
+
 async function refuseOverlap(
   client: Transaction,
   companyId: number,
@@ -222,7 +225,7 @@ export const holdAppointment = (client: Transaction, companyId: number, id: numb
 
 export async function findAppointment(companyId: number, id: number): Promise<AppointmentRow> {
   const { rows } = await database.query<AppointmentRow>(
-    'SELECT * FROM appointments WHERE id = $1 AND company_id = $2',
+    `SELECT appointment.*, ${paymentStatusSql} FROM appointments appointment WHERE id = $1 AND company_id = $2`,
     [id, companyId],
   );
   if (!rows[0]) throw notFound(missing);
@@ -244,12 +247,22 @@ export async function changeStatus({ companyId, actor }: Author, id: number, bod
   });
 }
 
+/** What was paid back since pays for the appointment no more. */
+const paymentStatusSql = `CASE WHEN (
+    SELECT base_currency_amount <= (
+      SELECT COALESCE(sum(refund_amount), 0) FROM customer_refunds WHERE payment_id = payment.id
+    ) + (
+      SELECT COALESCE(sum(base_currency_amount), 0) FROM payment_refunds
+      WHERE payment_id = payment.id AND transaction_id IS NOT NULL
+    ) FROM customer_payments payment WHERE payment.id = appointment.payment_id
+  ) THEN 'refunded' ELSE appointment.payment_status END AS payment_status`;
+
 const joinedSql = `FROM appointments appointment
   LEFT JOIN customers customer ON customer.id = customer_id
   LEFT JOIN products product ON product.id = product_id
   LEFT JOIN users ON users.id = assigned_user_id`;
 
-const joinedColumnsSql = `appointment.*, customer_name, customer.email AS customer_email,
+const joinedColumnsSql = `appointment.*, ${paymentStatusSql}, customer_name, customer.email AS customer_email,
   customer.phone AS customer_phone, product.name AS service_name, product.unit_price AS service_price,
   product.default_duration_minutes AS service_duration, username AS assigned_user_name`;
 

@@ -2,7 +2,7 @@
 import { limitRequests } from '../../../admin/server/attempts.ts';
 import { portalBranding } from '../../../documents/server/paper/branding-store.ts';
 import { readDate, readText } from '../../../frame/common/body-columns.ts';
-import { addDays } from '../../../frame/common/dates.ts';
+import { addDays, formatDateOnPaper } from '../../../frame/common/dates.ts';
 import { fieldsOf, hasLength, validateEmail, validatePhone } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import type { Author } from '../../../frame/server/audit.ts';
@@ -11,11 +11,24 @@ import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts'
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { type Call, readId } from '../../../frame/server/routes.ts';
 import { authorOutside } from '../../../receivables/server/company-author.ts';
-import { type BookableService, type BookingPage, bookableDays, minutesOf, timeOf } from '../../common/appointments.ts';
+import {
+  type BookableService,
+  type BookingPage,
+  bookableDays,
+  formatTime,
+  minutesOf,
+  timeOf,
+} from '../../common/appointments.ts';
 import { limitsOf } from '../limits.ts';
 import { addCustomer } from '../new-customers.ts';
 import { readTypedLine } from '../typed-lines.ts';
-import { type AppointmentColumns, holdDays, readAppointment, writeAppointment } from './appointments.ts';
+import {
+  type AppointmentColumns,
+  findAppointment,
+  holdDays,
+  readAppointment,
+  writeAppointment,
+} from './appointments.ts';
 import { earliestDay, findFreeTimes } from './free-times.ts';
 import { readHours } from './hours.ts';
 import type { SettingsRow } from './settings.ts';
@@ -49,6 +62,7 @@ export async function readBookingPage({ params }: Call): Promise<BookingPage> {
     page_color: page.booking_page_color || branding?.brand_color || '#1976D2',
     default_location: page.default_location ?? '',
     slot_duration: page.slot_duration_minutes || 60,
+    time_zone: Intl.DateTimeFormat().resolvedOptions().timeZone,
     services,
     business_hours: hours.map(({ day_of_week, is_open, open_time, close_time }) => ({
       day_of_week,
@@ -137,9 +151,20 @@ export async function bookOnline(call: Call) {
     const columns = await columnsOf(client, author, booking, service, page.default_location);
     const { id, appointment_date, start_time, end_time } = await writeAppointment(client, author, null, columns);
     return { id, appointment_date, start_time, end_time, service_name: service.name };
+  }).catch(async (error: unknown) => {
+    throw await nameEarlier(companyId, error);
   });
   const { id: _, ...appointment } = saved;
   return { appointment };
+}
+
+/** The answer to the first attempt got lost, and the form was changed since: nobody is to book twice by that. */
+async function nameEarlier(companyId: number, error: unknown): Promise<unknown> {
+  const id = error instanceof Refusal ? readId(fieldsOf(error.flags.savedRecord).id) : null;
+  if (id === null) return error;
+  const { appointment_date, start_time } = await findAppointment(companyId, id);
+  const when = `${formatDateOnPaper(appointment_date)} at ${formatTime(start_time)}`;
+  return new Refusal(409, `You have booked ${when} already. To change it, please call us.`, { savedRecord: {} });
 }
 
 /** The appointment of somebody who books by themselves, at the price of the service. */

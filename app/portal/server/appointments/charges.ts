@@ -121,6 +121,11 @@ export async function chargeAppointment(
   await refuseReadOnly(database, companyId);
   const appointment = await findAppointment(companyId, id);
   if (appointment.payment_status === 'paid') return { success: true, amount: await amountTaken(appointment) };
+  // The request would find the first charge, and nobody would pay.
+  if (appointment.payment_status === 'refunded')
+    throw badRequest(
+      'The card has paid and got its money back. Set the payment to "Later" to invoice this appointment.',
+    );
   if (appointment.awaits_payment)
     throw new Refusal(409, 'Stripe has not said yet whether the first payment of this appointment was taken');
   if (['cancelled', 'no_show', 'invoiced'].includes(appointment.status))
