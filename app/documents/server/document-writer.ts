@@ -8,7 +8,7 @@ import { centsToDecimal, toCents } from '../../frame/common/money.ts';
 import { type Author, auditChange } from '../../frame/server/audit.ts';
 import type { Transaction } from '../../frame/server/database.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
-import { type Columns, holdRecord, insertRow, updateRow } from '../../frame/server/rows.ts';
+import { type Columns, holdRecord, insertRow, isChanged, updateRow } from '../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 import { type ClassAndLocation, readTags, saveTags, type WrittenBy } from '../../ledger/server/dimensions/tags.ts';
 import { auditPostings } from '../../ledger/server/journal/posting-audit.ts';
@@ -98,7 +98,8 @@ export async function changeDocument(
     write(client, kind, author, { stored, header, lines, fields }),
   );
   await tellDocumentChanged(client, kind.type, saved.row);
-  announceDocument(client, kind, companyId, saved.row, 'updated');
+  if (fields.items !== undefined || isChanged(stored, saved.row))
+    announceDocument(client, kind, companyId, saved.row, 'updated');
   return saved;
 }
 

@@ -1,5 +1,6 @@
 // Writing records whose columns depend on what a request carries. The names of tables and columns stand in the code
 // that calls this; only the values may come from outside.
+import { isDeepStrictEqual } from 'node:util';
 import type { Runner, Transaction } from './database.ts';
 import { notFound, Refusal } from './refusal.ts';
 
@@ -66,6 +67,15 @@ function wordOf(table: string): string {
     .replace(/(?<=ss)es$|s$/, '')
     .replaceAll('_', ' ');
   return word.charAt(0).toUpperCase() + word.slice(1);
+}
+
+/**
+ * Whether saving has changed anything but the moment. Programs that keep two systems alike write back whatever they hear of: they
+ * would never come to rest if that were news.
+ */
+export function isChanged(before: object, after: object): boolean {
+  const withoutMoment = (row: object) => ({ ...row, updated_at: null });
+  return !isDeepStrictEqual(withoutMoment(before), withoutMoment(after));
 }
 
 /** Answers null when the company has no such record. */

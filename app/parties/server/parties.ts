@@ -7,7 +7,7 @@ import type { Paging } from '../../frame/server/paging.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { answerOnce, type KeyedRequest } from '../../frame/server/request-keys.ts';
 import { readId } from '../../frame/server/routes.ts';
-import { type Columns, insertRow, updateRow } from '../../frame/server/rows.ts';
+import { type Columns, holdRecord, insertRow, isChanged, updateRow } from '../../frame/server/rows.ts';
 import { emitWebhook } from '../../frame/server/webhooks.ts';
 import { invalidateReportCache } from '../../ledger/server/journal/balances.ts';
 import type { PartyKind } from '../common/party-kinds.ts';
@@ -62,11 +62,21 @@ export function saveParty(
   return refuseDuplicate(badRequest(`A ${entityType} with this name already exists`), () =>
     transaction((client) =>
       answerOnce(client, request, async () => {
-        const party = id
-          ? await updateRow<PartyRow>(client, table, companyId, id, columns)
+        const stored = id
+          ? await holdRecord<PartyRow & { updated_at: Date | null }>(
+              client,
+              table,
+              companyId,
+              id,
+              undefined,
+              `${word} not found`,
+            )
+          : null;
+        const party = stored
+          ? (await updateRow<PartyRow>(client, table, companyId, stored.id, columns))!
           : await insertRow<PartyRow>(client, table, companyId, columns);
-        if (!party) throw notFound(`${word} not found`);
-        await noteSavedParty(client, kind, party, id ? 'update' : 'create', actor);
+        if (!stored || isChanged(stored, party))
+          await noteSavedParty(client, kind, party, id ? 'update' : 'create', actor);
         return { id: party.id };
       }),
     ),

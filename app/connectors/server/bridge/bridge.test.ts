@@ -109,3 +109,31 @@ test('a command is done once, though its result was lost, and within the rights 
   const strange = await fetch(`${server.url}/api/customers`, { headers: { 'X-Corvanta-Bridge': '1' } });
   assert.equal(strange.status, 401);
 });
+
+test('two systems that write back what they hear from each other come to rest', async () => {
+  const books = await owner.createCompany();
+  const prefix = await createKey(books);
+  const customer_id = (await books.post('/api/customers', { customer_name: 'Ann Lee' })).body.id;
+  const invoice = { customer_id, invoice_date: '2026-12-30', items: [{ description: 'Work', unit_price: 100 }] };
+  const { id } = (await books.post('/api/invoices', invoice)).body;
+  relay.hooks.set(prefix, ['customer.updated', 'invoice.updated']);
+  await runPass('auto');
+  const heard = relay.heard.length;
+  for (const phone of ['555 0100', '555 0100', '555 0101']) {
+    relay.command(prefix, 'update_customer', { id: customer_id, phone });
+    relay.command(prefix, 'update_invoice', { id, notes: phone });
+  }
+  await runPass('auto');
+  while (relay.heard.length < heard + 4) {
+    await processQueue();
+    await delay(10);
+  }
+  const { rows } = await query('SELECT event_type FROM webhook_deliveries WHERE company_id = $1 ORDER BY event_type', [
+    books.companyId,
+  ]);
+  const [customer, document] = ['customer.updated', 'invoice.updated'];
+  assert.deepEqual(
+    rows.map((row) => row.event_type),
+    [customer, customer, document, document],
+  );
+});
