@@ -19,10 +19,13 @@ export class SalesPlatform {
   readonly events = new Map<string, Fields>();
   /** Answers 503 as long as it is down. */
   isDown = false;
+  /** Answers the first page of each list alone. */
+  breaksAfterPage = false;
   pageSize = 2;
 
   answer(method: string, url: URL, key: string | undefined, body: Fields): [status: number, body: unknown] {
-    if (this.isDown) return [503, { error: 'Down for maintenance' }];
+    if (this.isDown || (this.breaksAfterPage && url.searchParams.has('cursor')))
+      return [503, { error: 'Down for maintenance' }];
     const organization = this.organizations.get(key ?? '');
     if (!organization) return [401, { error: 'This API key is not known.' }];
     const name = url.pathname.replace('/api/v1/', '');

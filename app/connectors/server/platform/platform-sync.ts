@@ -76,9 +76,11 @@ export async function syncPlatform(companyId: number, type: 'full' | 'auto'): Pr
   return synced;
 }
 
+/** What a sync that broke off has brought doesn't count: the platform may have more of that time, in whatever order it tells. */
 async function readLatest(companyId: number, org: string, list: PlatformList): Promise<Date | null> {
   const { rows } = await database.query<{ latest: Date | null }>(
-    `SELECT max(platform_updated_at) AS latest FROM platform_${list} WHERE company_id = $1 AND platform_org = $2`,
+    `SELECT max(platform_updated_at) AS latest FROM platform_${list} JOIN platform_config USING (company_id)
+     WHERE company_id = $1 AND platform_org = $2 AND synced_at <= last_sync_at`,
     [companyId, org],
   );
   return rows[0]!.latest;

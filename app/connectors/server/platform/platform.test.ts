@@ -10,6 +10,7 @@ import { query } from '../../../frame/server/database.ts';
 import { runSyncPass } from '../runtime/passes.ts';
 import { stripe } from '../shops/stripe.ts';
 import { deliverPlatformEvents, queuePlatformEvent } from './platform-queue.ts';
+import { syncPlatform } from './platform-sync.ts';
 
 const server = await startTestServer();
 const owner = await server.register();
@@ -102,6 +103,19 @@ test('each sale is booked once, whoever reports it, and taken back when it is ca
     [books.companyId],
   );
   assert.equal(Number(rows[0]!.income), 0);
+});
+
+test('a sync that breaks off in the middle loses no sale, in whatever order the platform tells of them', async () => {
+  const books = await owner.createCompany();
+  await connect(books);
+  const days = ['2026-12-31', '2026-12-30', '2026-12-29'];
+  const sales = days.map((day) => ({ id: day, status: 'paid', sale_amount: 10, updated_at: `${day}T10:00:00Z` }));
+  platform.records.commissions.splice(0, Infinity, ...sales);
+  platform.breaksAfterPage = true;
+  await assert.rejects(syncPlatform(books.companyId, 'auto'));
+  platform.breaksAfterPage = false;
+  await syncPlatform(books.companyId, 'auto');
+  assert.equal((await books.get('/api/platform/sync-status')).body.counts.commissions, 3);
 });
 
 test('a link is changed part by part, by those who may, and its key is never told', async () => {
