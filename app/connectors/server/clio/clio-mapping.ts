@@ -48,9 +48,8 @@ export const clioMapping = makeMappingModule({
     interest_income_account_id: pick(income, [anyOf('interest')]),
     discount_account_id: pick(reductions, [anyOf('discount', 'courtesy', 'write.?off')]),
   }),
-  validateExtra: (mapping, _answers, { errors, warnings, same, byId }) => {
-    const deposit = byId.get(Number(mapping.deposit_account_id));
-    if (deposit?.is_trust_account) errors.push(trustRefusal(deposit.account_name));
+  trustRefusal,
+  validateExtra: (_mapping, _answers, { errors, warnings, same }) => {
     if (same('fee_income_account_id', 'tax_liability_account_id'))
       errors.push('Tax must not point at a revenue account. Tax you collect is money you owe, not income.');
     if (same('ar_account_id', 'deposit_account_id'))

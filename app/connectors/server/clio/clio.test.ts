@@ -81,6 +81,27 @@ test('a bill that is paid in part from trust leaves that part open and names it;
   await checkTrust(companyId);
 });
 
+test('a bill whose client had to be confirmed gets its customer and its matter with the answer', async () => {
+  const books = await owner.createCompany();
+  const customer_id = (await books.post('/api/customers', { customer_name: 'Vera Holt' })).body.id;
+  const firm = await connectClio(books, relay);
+  const { suggested } = (await books.get('/api/integrations/clio/mapping')).body;
+  await books.put('/api/integrations/clio/mapping', { mapping: suggested });
+  const bill = firm.bill('2026-12-20', firm.client('Vera Holt'), [firm.matter('00013-Holt', 'Estate')], 900_00);
+  firm.pay('2026-12-21', bill, 300_00);
+  await runSyncPass(clio, 'auto');
+  const { matches } = (await books.get('/api/integrations/clio/client-matches')).body;
+  assert.equal(matches.length, 1);
+  await books.post(`/api/integrations/client-matches/${matches[0].id}/link`, { customer_id });
+  const { rows } = await query(
+    `SELECT entity_id, matter_number FROM transactions LEFT JOIN matters ON matters.id = matter_id
+     WHERE transactions.company_id = $1`,
+    [books.companyId],
+  );
+  const named = { entity_id: customer_id, matter_number: '00013-Holt' };
+  assert.deepEqual(rows, [named, named]);
+});
+
 test('a bill is read as it is, and never made to balance', () => {
   const mapping = { fee_income_account_id: 1, ar_account_id: 2, deposit_account_id: 3, expense_recovery_account_id: 4 };
   const options = { base_currency: 'USD', answers: {} };

@@ -26,6 +26,8 @@ export const clio: Connector = {
   externalIdOf: (payload) => readText(fieldsOf(payload.data).id),
   resolveCustomers,
   onPosted: tagMatter,
+  hasClients: true,
+  onCustomerKnown: tagMatter,
 };
 
 const contactOf = ({ id, name, emails }: ClioClient): Contact => {
@@ -70,7 +72,11 @@ async function tagMatter({ companyId, connection, entry, transactionId }: Posted
     if (rows[0]?.entity_type !== 'customer' || !rows[0].entity_id) return;
     const { entity_id: customerId, date } = rows[0];
     const id = await ensureMatter(client, author, connection, external, customerId, date);
-    if (id !== null) await client.query('UPDATE transactions SET matter_id = $2 WHERE id = $1', [transactionId, id]);
+    if (id !== null)
+      await client.query('UPDATE transactions SET matter_id = $2 WHERE id = $1 AND matter_id IS NULL', [
+        transactionId,
+        id,
+      ]);
   });
 }
 

@@ -1,4 +1,5 @@
 // Clients of outside services become customers here, each one. A link remembers which, and leads all their entries there.
+import { countOf } from '../../../frame/common/words.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { isDeadlock } from '../../../ledger/server/journal/balances.ts';
@@ -7,6 +8,7 @@ import { createUnderFreeName } from '../../../parties/server/parties.ts';
 import type { ConnectionRow } from '../runtime/connector.ts';
 import { normalizeEmail } from './comparable.ts';
 import { type Candidate, type Contact, CustomerIndex, decide, displayNameOf } from './decision.ts';
+import { giveCustomer } from './waiting-entries.ts';
 
 export type Resolution =
   | { status: 'linked'; customer_id: number; basis: string }
@@ -128,19 +130,21 @@ export async function findLinkedCustomers(
   return new Map(rows.map((link) => [link.external_id, link.customer_id]));
 }
 
-/** Links the client, or moves its link to another customer. */
+/** Links the client, or moves its link to another customer. Answers how many entries have waited for that. */
 export async function linkExternalClient(
-  client: Runner,
-  { id, company_id }: Pick<Connection, 'id' | 'company_id'>,
+  client: Transaction,
+  connection: Pick<Connection, 'id' | 'company_id'>,
   externalId: string,
   customerId: number,
-): Promise<void> {
+): Promise<number> {
+  const { id, company_id } = connection;
   await client.query(
     `INSERT INTO integration_object_map (connection_id, company_id, external_type, external_id, local_type, local_id)
      VALUES ($1, $2, 'client', $3, 'customer', $4)
      ON CONFLICT (connection_id, external_type, external_id) DO UPDATE SET local_type = 'customer', local_id = excluded.local_id`,
     [id, company_id, externalId, customerId],
   );
+  return giveCustomer(client, connection, externalId, customerId);
 }
 
 /** As long as the columns of customers take. */
@@ -236,7 +240,8 @@ export async function settleQuestion(
 ): Promise<void> {
   const { companyId, userId, actor } = author;
   const connection = { id: match.connection_id, company_id: companyId };
-  await linkExternalClient(client, connection, match.external_id, customerId);
+  const entries = await linkExternalClient(client, connection, match.external_id, customerId);
   await closeQuestion(client, connection, match.external_id, status, customerId, userId);
-  auditChange(client, companyId, actor, 'customer', customerId, 'link', `Linked to an outside contact`);
+  const summary = `Linked to an outside contact${entries > 0 ? `, with ${countOf(entries, 'entry')}` : ''}`;
+  auditChange(client, companyId, actor, 'customer', customerId, 'link', summary);
 }

@@ -1,13 +1,16 @@
 // Clients of whom nobody but people can say which customer they are.
 import type { Author } from '../../../frame/server/audit.ts';
-import { database, type Transaction, transaction } from '../../../frame/server/database.ts';
+import { database, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { requireOwn } from '../../../frame/server/rows.ts';
+import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import type { WaitingContact } from '../../common/integrations.ts';
+import { connectors } from '../connectors.ts';
 import { takeConnectorTurn } from '../runtime/payment-list.ts';
 import { createCustomerFrom, settleQuestion } from './contacts.ts';
 import type { Contact } from './decision.ts';
+import { completeEntries } from './waiting-entries.ts';
 
 const mostListed = 200;
 
@@ -41,24 +44,28 @@ export function addWaitingContact(author: Author, id: number): Promise<number> {
 
 interface Match {
   connection_id: number;
+  provider_slug: string;
   external_id: string;
   external_payload: Contact;
 }
 
 /** Two clicks, two people and a running sync settle the same contact one after the other: the first one counts. */
-function settle(
+async function settle(
   { companyId }: Author,
   id: number,
   work: (client: Transaction, match: Match) => Promise<number>,
 ): Promise<number> {
-  return transaction(async (client) => {
+  const { customerId, slug } = await journalTransaction(async (client) => {
     await takeConnectorTurn(client, companyId);
     const { rows } = await client.query<Match>(
-      `SELECT connection_id, external_id, external_payload FROM integration_client_matches
+      `SELECT connection_id, provider_slug, external_id, external_payload FROM integration_client_matches
        WHERE id = $1 AND company_id = $2 AND status = 'pending' FOR UPDATE`,
       [id, companyId],
     );
     if (!rows[0]) throw notFound('That contact is not awaiting review.');
-    return work(client, rows[0]);
+    return { customerId: await work(client, rows[0]), slug: rows[0].provider_slug };
   });
+  const connector = connectors.find((each) => each.slug === slug);
+  if (connector) await completeEntries(connector, companyId);
+  return customerId;
 }

@@ -163,3 +163,46 @@ test('a client from before the connection is asked for once, when something of t
   assert.equal(relay.calls.slice(before).filter(({ body }) => body.object_type === 'client').length, 2);
   assert.deepEqual(await issuesOf(books), []);
 });
+
+test('entries of a doubtful client get their customer with the answer, in locked periods too', async () => {
+  const books = await owner.createCompany();
+  const { companyId } = books;
+  const ann = (await books.post('/api/customers', { customer_name: 'Ann Lee' })).body.id;
+  const bo = (await books.post('/api/customers', { customer_name: 'Bo Lee' })).body.id;
+  const account = await connectJobber(books, relay);
+  await chooseJobberAccounts(books);
+  const clients = [account.addClient({ name: 'Ann Lee' }), account.addClient({ name: 'Bo Lee' })] as const;
+  const invoice = account.bill('2026-11-28', clients[0], [], 80_00);
+  account.pay('2026-12-29', invoice, 80_00);
+  for (const day of ['2026-12-27', '2026-12-28']) account.bill(day, clients[1], [], 10_00);
+  await runSyncPass(jobber, 'auto');
+  const entries = async () =>
+    (
+      await query<{ id: number; customer: number | null }>(
+        'SELECT id, entity_id AS customer FROM transactions WHERE company_id = $1 ORDER BY transaction_date, id',
+        [companyId],
+      )
+    ).rows;
+  const before = await entries();
+  assert.deepEqual(
+    before.map(({ customer }) => customer),
+    [null, null, null, null],
+  );
+  const balances = await readBalances(companyId);
+  // Somebody has said whose one of them is.
+  await query("UPDATE transactions SET entity_type = 'customer', entity_id = $2 WHERE id = $1", [before[1]!.id, ann]);
+  assert.equal((await books.put('/api/settings/lock-date', { lock_date: '2026-11-30' })).status, 200);
+
+  const { matches } = (await books.get('/api/integrations/jobber/client-matches')).body;
+  for (const [place, customer_id] of [ann, bo].entries())
+    assert.equal(
+      (await books.post(`/api/integrations/client-matches/${matches[place].id}/link`, { customer_id })).status,
+      200,
+    );
+  assert.deepEqual(
+    (await entries()).map(({ customer }) => customer),
+    [ann, ann, bo, ann],
+  );
+  assert.deepEqual(await readBalances(companyId), balances);
+  assert.equal((await query('SELECT FROM integration_waiting_entries WHERE company_id = $1', [companyId])).rowCount, 0);
+});

@@ -78,6 +78,7 @@ export const jobber: Connector = {
     );
   },
   onPosted: tagJob,
+  hasClients: true,
 };
 
 const JOBBER_JOB_DIMENSION: DimensionSpec = {

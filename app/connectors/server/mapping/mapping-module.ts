@@ -4,6 +4,7 @@
 import type { AccountType } from '../../../frame/common/account-types.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
 import { readId } from '../../../frame/server/routes.ts';
+import { trustRefusal } from '../../../ledger/server/journal/trust-refusal.ts';
 import type { MappingField, MappingQuestion } from '../../common/integrations.ts';
 import { type AccountMapping, type Answers, getMapping, type SavedMapping, saveMapping } from './mapping-store.ts';
 
@@ -22,7 +23,6 @@ export interface ChartAccount {
   account_type: AccountType;
   system_account_type: string | null;
   is_trust_account: boolean;
-  trust_liability_account_id: number | null;
 }
 
 /**
@@ -43,10 +43,7 @@ export interface MappingToolkit {
   byId: ReadonlyMap<number, NamedAccount>;
 }
 
-type NamedAccount = Pick<
-  ChartAccount,
-  'id' | 'account_name' | 'account_type' | 'is_trust_account' | 'trust_liability_account_id'
->;
+type NamedAccount = Pick<ChartAccount, 'id' | 'account_name' | 'account_type' | 'is_trust_account'>;
 
 export interface MappingDescription {
   slug: string;
@@ -60,6 +57,8 @@ export interface MappingDescription {
   questions?: readonly Question[];
   suggest(pick: PickAccount, chart: readonly ChartAccount[], answers: Answers): Record<string, number | null>;
   validateExtra?(mapping: AccountMapping, answers: Answers, toolkit: MappingToolkit): void;
+  /** Why clients' money is no place for what is recorded, where there is more to say than that it isn't. */
+  trustRefusal?(accountName: string): string;
   /** Fields that depend on what the connected account has. */
   dynamicFields?(companyId: number): Promise<MappingField[]>;
 }
@@ -99,7 +98,7 @@ export function makeMappingModule(description: MappingDescription): MappingModul
 /** Numbered accounts come first. */
 export async function loadChart(companyId: number): Promise<ChartAccount[]> {
   const { rows } = await database.query<ChartAccount>(
-    `SELECT id, account_number, account_name, account_type, system_account_type, is_trust_account, trust_liability_account_id
+    `SELECT id, account_number, account_name, account_type, system_account_type, is_trust_account
      FROM accounts WHERE company_id = $1 AND is_active IS NOT FALSE
      ORDER BY NULLIF(account_number, '') NULLS LAST, account_name`,
     [companyId],
@@ -141,8 +140,11 @@ async function validate(
   for (const [field, types] of Object.entries(fieldTypes)) {
     const value = mapping[field];
     if (isEmpty(value) || typeof value === 'object') continue;
-    const problem = problemOf(byId.get(readId(value) ?? 0), types);
-    if (problem) errors.push(`${fieldLabels[field] ?? field}: ${problem}`);
+    const account = byId.get(readId(value) ?? 0);
+    const problem = problemOf(account, types);
+    if (account?.is_trust_account && description.trustRefusal)
+      errors.push(description.trustRefusal(account.account_name));
+    else if (problem) errors.push(`${fieldLabels[field] ?? field}: ${problem}`);
   }
   const same = (field: string, other: string) =>
     readId(mapping[field]) !== null && readId(mapping[field]) === readId(mapping[other]);
@@ -153,6 +155,7 @@ async function validate(
 /** What is wrong with the account that a field names, or null. */
 export function problemOf(account: NamedAccount | undefined, types: readonly AccountType[]): string | null {
   if (!account) return 'that account does not exist in this company.';
+  if (account.is_trust_account) return trustRefusal(account.account_name).message;
   if (types.includes(account.account_type)) return null;
   return `"${account.account_name}" is a ${account.account_type} account. Choose ${types.join(' or ')} instead.`;
 }
@@ -167,7 +170,7 @@ async function readNamed(companyId: number, mapping: AccountMapping): Promise<Ma
     typeof value === 'object' && value !== null ? Object.values(value) : [value],
   );
   const { rows } = await database.query<NamedAccount>(
-    `SELECT id, account_name, account_type, is_trust_account, trust_liability_account_id
+    `SELECT id, account_name, account_type, is_trust_account
      FROM accounts WHERE company_id = $1 AND id = ANY ($2)`,
     [companyId, values.map(readId).filter((id) => id !== null)],
   );

@@ -221,4 +221,18 @@ export const integrationSchema: SchemaSection[] = [
       integration_payments: { calledAs: ['shop payment'] },
     },
   },
+  {
+    name: 'entries of clients whom nobody knows yet',
+    run: `
+      CREATE TABLE IF NOT EXISTS integration_waiting_entries (
+        transaction_id INTEGER PRIMARY KEY REFERENCES transactions ON DELETE CASCADE,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        connection_id INTEGER NOT NULL REFERENCES integration_connections ON DELETE CASCADE,
+        client TEXT NOT NULL, -- as the service names it
+        entry JSONB NOT NULL -- what the connector knows of it beside its lines
+      );
+      CREATE INDEX IF NOT EXISTS integration_waiting_entries_by_company ON integration_waiting_entries (company_id);
+      CREATE INDEX IF NOT EXISTS integration_waiting_entries_by_client ON integration_waiting_entries (connection_id, client);`,
+    tables: { integration_waiting_entries: { ids: { entry: null } } },
+  },
 ];

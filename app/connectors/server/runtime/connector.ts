@@ -25,6 +25,12 @@ export interface Connector {
   ): Promise<ReadonlyMap<ConnectorEntry, number>>;
   /** Called after the entry is in the books. Whatever it does, the entry stands. */
   onPosted?(posted: PostedRecord): Promise<void>;
+  /**
+   * The clients of entries become customers. An entry whose client isn't known yet gets its customer later, and `onCustomerKnown` is
+   * called then.
+   */
+  hasClients?: true;
+  onCustomerKnown?(posted: PostedRecord): Promise<void>;
   /** What a recorded sale has moved of the company's goods, or null. */
   stockOf?(record: any, handler: Handler): StockSale | null;
   /** Stands before the ids of sales in the numbers of their cost entries: "SQ-". */
@@ -238,6 +244,14 @@ export async function readConnections(client: Runner, companyId: number, slug: s
 export function findHandler({ handlers }: Connector, { event_type }: { event_type: string }): Handler | undefined {
   const type = event_type.trim().toLowerCase();
   return Object.hasOwn(handlers, type) ? handlers[type] : undefined;
+}
+
+const longestId = 500;
+
+/** The id of the record that an event is about, or null. No index takes what is longer than any service's ids. */
+export function recordIdOf({ externalIdOf }: Connector, payload: Fields, handler: Handler): string | null {
+  const id = payload.needed_record ?? externalIdOf(payload, handler);
+  return id && id.length <= longestId ? id : null;
 }
 
 export const withoutIdentifier = refuse(

@@ -6,7 +6,14 @@ import { applyProviderDisconnect } from '../connections/disconnecting.ts';
 import { findLinkedCustomers, type Resolution, resolveExternalClients } from '../contacts/contacts.ts';
 import type { Contact } from '../contacts/decision.ts';
 import { logSync } from '../records/sync-log.ts';
-import { type ConnectionRow, type Connector, findHandler, type Refused, withoutIdentifier } from './connector.ts';
+import {
+  type ConnectionRow,
+  type Connector,
+  findHandler,
+  type Refused,
+  recordIdOf,
+  withoutIdentifier,
+} from './connector.ts';
 import { addEvents, type Ending, type EventRow, endEvents, MAX_ATTEMPTS, takePending } from './events.ts';
 import { makeRelayHydrator } from './hydration.ts';
 import { takeConnectorTurn } from './payment-list.ts';
@@ -102,8 +109,7 @@ export class ContactPass {
   }
 
   private idOf(event: EventRow): string | null {
-    const payload = event.payload ?? {};
-    return payload.needed_record ?? this.connector.externalIdOf(payload, findHandler(this.connector, event)!);
+    return recordIdOf(this.connector, event.payload ?? {}, findHandler(this.connector, event)!);
   }
 
   /** A contact that can't be read doesn't touch the books, so it is asked for once. */

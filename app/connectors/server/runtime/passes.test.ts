@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
 import { test } from 'node:test';
 import { openBooks, readBalances } from '../../../../tools/testing/books.ts';
 import { useTestDatabase } from '../../../../tools/testing/database.ts';
@@ -189,6 +190,16 @@ test('what could not be recorded says why, and a busy or lost service is asked a
     'Your Till connection was revoked. Reconnect to resume recording.',
   ]);
   relay.fate = () => undefined;
+});
+
+test('an id that no index takes holds up nothing behind it', async () => {
+  const shop = await openShop();
+  const { reference } = await shop.connect();
+  await shop.saveMapping();
+  relay.report(reference, 'sale.made', { id: randomBytes(10_000).toString('hex') });
+  sell(reference, { id: 'behind' });
+  const { posted, skipped } = await runSyncPass(till, 'auto');
+  assert.deepEqual([posted, skipped], [1, 1]);
 });
 
 test('a mapping names every problem at once', async () => {

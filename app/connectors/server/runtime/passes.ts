@@ -9,6 +9,7 @@ import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { authorOfCompany } from '../../../receivables/server/company-author.ts';
 import { applyProviderDisconnect, isDisconnectEvent } from '../connections/disconnecting.ts';
 import { pullEvents } from '../connections/event-intake.ts';
+import { completeEntries } from '../contacts/waiting-entries.ts';
 import { booksRefused, mappingIncomplete, type SavedMapping } from '../mapping/mapping-store.ts';
 import { logSync } from '../records/sync-log.ts';
 import {
@@ -22,6 +23,7 @@ import {
   type NeededRecord,
   type Refused,
   readConnections,
+  recordIdOf,
   withoutIdentifier,
 } from './connector.ts';
 import { ContactPass } from './contact-pass.ts';
@@ -84,6 +86,7 @@ export async function syncCompany(connector: Connector, companyId: number, trigg
 export async function processPendingEvents(connector: Connector, companyId: number, trigger: string): Promise<Summary> {
   const sum = emptySummary();
   await noteFacts(connector, companyId);
+  await completeEntries(connector, companyId);
   const author = await authorOfCompany(companyId);
   const saved = await connector.mapping.getMapping(companyId);
   const options = saved && { ...(await readBooks(companyId)), answers: saved.options };
@@ -280,12 +283,8 @@ class Pass {
 
   private keyOf(event: EventRow): string | null {
     const handler = this.handlerOf(event);
-    const id = handler && this.idOf(event.payload ?? {}, handler);
+    const id = handler && recordIdOf(this.connector, event.payload ?? {}, handler);
     return id ? `${handler.type} ${id}` : null;
-  }
-
-  private idOf(payload: Fields, handler: Handler): string | null {
-    return payload.needed_record ?? this.connector.externalIdOf(payload, handler);
   }
 
   /** A record of a shape that nobody has thought of must not stop all that came after it. */
@@ -305,7 +304,7 @@ class Pass {
     const reported = this.handlerOf(event);
     if (!reported) return { ending: { event, status: 'processed' } };
     const payload = event.payload ?? {};
-    const id = this.idOf(payload, reported);
+    const id = recordIdOf(connector, payload, reported);
     if (!id) return this.skip(event, null, withoutIdentifier);
     const recordKey = `${reported.type} ${id}`;
     const answer: Hydration = connector.isHydrated
@@ -425,7 +424,7 @@ class Pass {
     if (batch.length === 0) return;
     const clients = batch.flatMap(({ entries }) => entries.flatMap((entry) => entry.customer_external_id ?? []));
     if (!(await this.contacts.meet(clients, this.trigger))) {
-      // They wait with their clients: what is posted without a customer stays so.
+      // They wait with their clients, and name them from the start.
       this.isStopped = true;
       return;
     }

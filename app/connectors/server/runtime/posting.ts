@@ -9,6 +9,7 @@ import type { Transaction } from '../../../frame/server/database.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
 import { postEntries, postEntry } from '../../../ledger/server/journal/journal.ts';
 import type { Posting } from '../../../ledger/server/journal/posting.ts';
+import { rememberEntries } from '../contacts/waiting-entries.ts';
 import { booksRefused } from '../mapping/mapping-store.ts';
 import { type Amendment, giveOrderLines, refundsOf } from './amendments.ts';
 import {
@@ -308,7 +309,7 @@ async function post(
   recorded: Map<ConnectorEntry, Recorded>,
 ): Promise<void> {
   if (movements.length === 0) return;
-  const { client, connection } = recording;
+  const { client, connector, connection } = recording;
   const customers = await findCustomers(
     recording,
     movements.map(({ entry }) => entry),
@@ -324,6 +325,12 @@ async function post(
     recorded.set(entry, { isNew: true, transactionId: result.id });
     for (const [place, payment] of payments.entries()) notePayment(connection, entry, payment, place, result.id);
   }
+  if (!connector.hasClients) return;
+  const nameless = movements.flatMap(({ entry }) => {
+    const { transactionId } = recorded.get(entry)!;
+    return transactionId && entry.customer_external_id && !customers.has(entry) ? [{ entry, transactionId }] : [];
+  });
+  await rememberEntries(client, connection, nameless);
 }
 
 const refusedAs = (reason: string, message: string): Recorded => ({
