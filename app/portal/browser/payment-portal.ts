@@ -226,6 +226,8 @@ async function offerPaypal(): Promise<void> {
   const handlers = {
     async createOrder(): Promise<string> {
       if (approvedOrder) await capture(approvedOrder);
+      // It was paid by now, or nobody knows: another order could take the money twice.
+      if (approvedOrder) throw new Error(byId('paymentError').textContent!);
       const body = { amount: Number(readAmount()) };
       return (await api('POST', `${portal}/paypal-order`, { body })).order_id;
     },

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { Route } from 'playwright-core';
 import { readBalances } from '../../../tools/testing/books.ts';
 import { openBrowser } from '../../../tools/testing/browser.ts';
 import { takeCardsOn } from '../../../tools/testing/card-page.ts';
@@ -56,6 +57,20 @@ test('a customer pays half by card and half by PayPal', async () => {
   await page.reload();
   await button('PayPal').click();
   await screenshot('pay-paypal');
+  await field('Amount to pay').fill('200');
+  const loseAnswer = async (route: Route) => {
+    await route.fetch();
+    await route.abort();
+  };
+  await page.route('**/paypal-capture', loseAnswer, { times: 1 });
+  await button('PayPal at once').click();
+  await page.locator('#paymentError:visible').waitFor();
+  await button('PayPal at once').click();
+  await page.getByText('New balance: $400.00').waitFor();
+  const orders = () => gateways.asked.filter(({ path }) => path === '/v2/checkout/orders').length;
+  assert.equal(orders(), 1, 'Nobody is asked to approve a second payment');
+  await page.reload();
+  await button('PayPal').click();
   await button('PayPal at once').click();
   await page.getByText('New balance: $0.00').waitFor();
   assert.equal((await readBalances(books.companyId))['Accounts Receivable'], undefined);

@@ -126,9 +126,10 @@ export async function orderAtPaypal(call: Call): Promise<{ success: true; order_
   if (!gateway) throw badRequest('PayPal gateway not configured');
   await limitPayments(call, link);
   try {
-    const { id, status } = await orderFromPaypal(gateway, invoice, cents);
+    const { id, status } = await orderFromPaypal(payerOf(call, link), gateway, invoice, cents);
     return { success: true, order_id: id, status };
   } catch (error) {
+    if (error instanceof Refusal) throw error;
     const { message } = error as Error;
     console.error('Payment link PayPal order error:', message);
     throw badRequest(`Could not start the PayPal payment: ${message}`);

@@ -56,7 +56,7 @@ const payableStatuses = ['CREATED', 'APPROVED', 'PAYER_ACTION_REQUIRED'];
  * The order of an earlier attempt whose answer got lost, if it can still be paid. Where its money was taken after all, the
  * customer must not pay a second one.
  */
-async function findPayableOrder(
+export async function findPayableOrder(
   author: Author,
   gateway: GatewayRow,
   { id, invoice_number }: HeldInvoice,

@@ -29,7 +29,7 @@ async function shop(fields: object = {}) {
     payByCard(payer, { requestKey, cents: dollars * 100, paymentMethodId });
   const order = async (dollars: number) => {
     const gateway = (await findPaypalGateway(companyId))!;
-    return (await orderFromPaypal(gateway, await readPayableInvoice(companyId, invoiceId), dollars * 100)).id;
+    return (await orderFromPaypal(payer, gateway, await readPayableInvoice(companyId, invoiceId), dollars * 100)).id;
   };
   const listed = async () =>
     (await query('SELECT error FROM gateway_payments_unbooked WHERE company_id = $1', [companyId])).rows;
@@ -97,6 +97,22 @@ test('what was confirmed while somebody else wants to pay is found and booked fi
     'Merchant Fees': 3.2,
     'Sales Revenue': 100,
   });
+});
+
+test('an order of PayPal whose answer got lost is no second payment, also of a part', async () => {
+  const { books, invoiceId, payer, order } = await shop();
+  const first = await order(40);
+  for (const fate of ['down', 'lost'] as const) {
+    gateways.fate = ({ path }) => (path.endsWith('/capture') ? fate : undefined);
+    await assert.rejects(payByPaypal(payer, first), { status: 502, message: /Paying again is safe/ });
+    gateways.fate = () => undefined;
+    // The page was opened anew, and knows nothing of the first attempt.
+    if (fate === 'down') assert.equal(await order(40), first);
+    else await assert.rejects(order(40), { status: 409, message: /has taken the payment/ });
+  }
+  const half = { balance_due: '60.00', payment_status: 'partial' };
+  assert.deepEqual(await readPayableState(books.companyId, invoiceId), half);
+  assert.notEqual(await order(40), first, 'Whoever wants to pay more can');
 });
 
 test('a payer learns nothing of the books, and money that these refuse counts as paid', async () => {

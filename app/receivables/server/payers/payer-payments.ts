@@ -13,7 +13,7 @@ import { findCharge, readUnbookedCents } from '../gateways/charge-store.ts';
 import type { GatewayRow } from '../gateways/gateway-row.ts';
 import { isPaidByLink } from '../gateways/pay-link-payments.ts';
 import { createOrder, invoiceTag, type PaypalOrder } from '../gateways/paypal-client.ts';
-import { captureFor, paypalKey } from '../gateways/paypal-payments.ts';
+import { captureFor, findPayableOrder, paypalKey } from '../gateways/paypal-payments.ts';
 import { getCompanyStripeGateway } from '../gateways/stripe-client.ts';
 import { currencyOf, type HeldInvoice, openCents, readPayableInvoice } from '../payments/applications.ts';
 import { sendReceipt } from '../payments/receipts.ts';
@@ -91,11 +91,25 @@ export async function findPaypalGateway(companyId: number): Promise<GatewayRow |
   return rows[0] ?? null;
 }
 
-/** Begins a payment that the payer approves in PayPal's window. */
-export function orderFromPaypal(gateway: GatewayRow, invoice: HeldInvoice, cents: number): Promise<PaypalOrder> {
-  const tag = invoiceTag(gateway.company_id, invoice.id);
-  const words = `Invoice ${invoice.invoice_number}`;
-  return createOrder(gateway, centsToDecimal(cents), currencyOf(invoice), words, tag);
+/**
+ * Begins a payment that the payer approves in PayPal's window. An earlier one whose answer got lost is paid instead, or booked
+ * if its money was taken.
+ */
+export async function orderFromPaypal(
+  { companyId, label, ip }: Payer,
+  gateway: GatewayRow,
+  invoice: HeldInvoice,
+  cents: number,
+): Promise<PaypalOrder> {
+  const author = await authorOutside(companyId, label, ip);
+  const currency = currencyOf(invoice);
+  const earlier = await actAs(author.actor, () =>
+    findPayableOrder(author, gateway, invoice, { cents, currency }),
+  ).catch((error: unknown) => {
+    throw forPayers(error);
+  });
+  const tag = invoiceTag(companyId, invoice.id);
+  return earlier ?? createOrder(gateway, centsToDecimal(cents), currency, `Invoice ${invoice.invoice_number}`, tag);
 }
 
 /** Takes the money of an approved order and books it. */

@@ -43,7 +43,7 @@ const statements: Record<string, { pdf: StatementText[]; says: string[] }> = {
       [60, 'Trace #: 0210009612345'],
       ['Total Deposits and Additions', 400, '$500.00'],
       ['CHECKS PAID'],
-      ['1001', 60, '12/20', 120, '45.00', 200, '1002 *', 260, '01/07', 320, '120.00'],
+      ['1001', 60, '12/20', 120, '45.00', 200, '1002 * ^', 260, '01/07', 320, '120.00'],
       ['ATM & DEBIT CARD WITHDRAWALS'],
       ['01/02', 60, 'Service Charge', 400, '11.50'],
       ['01/05', 60, 'Corner Cafe 17 12/29', 400, '40.00'],

@@ -71,7 +71,9 @@ const mostMemoLines = 4;
 /** A star behind the day leads to a remark. */
 const leadingDates = new RegExp(`^(${anyDate})\\*?(?: (${anyDate})(?= |$))?(?: |$)`, 'i');
 const dates = new RegExp(anyDate, 'gi');
-const checkNumber = '#?(?<number>\\d{2,10}) ?[*^]?';
+/** Stars and arrows behind a number or an amount lead to remarks. */
+const remarks = '(?: ?[*^])*';
+const checkNumber = `#?(?<number>\\d{2,10})${remarks}`;
 const check = new RegExp(
   `^(?:${checkNumber} (?<day>${anyDate})|(?<day>${anyDate}) ${checkNumber}) (?<amount>${anyAmount}) ?[*^]?(?: |$)`,
   'i',
