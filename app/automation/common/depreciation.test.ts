@@ -37,14 +37,25 @@ test('an asset loses its cost less salvage within its life', () => {
 });
 
 test('what is recorded elsewhere is left out by the first periods, what is posted stays', () => {
-  const plan = (accumulated_depreciation: string, ...posted: string[]) =>
+  const asset = { ...van, purchase_cost: '1200.00', useful_life_years: 1 };
+  const plan = (accumulated_depreciation: string, posted?: string) =>
     planUnposted(
-      { ...van, purchase_cost: '1200.00', useful_life_years: 1, accumulated_depreciation },
-      posted.map((period_date) => ({ period_date })),
+      { ...asset, accumulated_depreciation },
+      posted ? planDepreciation(asset).map(({ date }) => ({ period_date: date, posted: date.startsWith(posted) })) : [],
     ).map(({ date, cents }) => [date.slice(0, 7), cents / 100]);
   const rest = plan('0.00').slice(3);
   assert.deepEqual(plan('250.00'), [['2024-01', 50], ...rest]);
-  assert.deepEqual(plan('300.00', '2024-01-31'), rest);
-  assert.deepEqual(plan('100.00', '2024-10-05'), plan('0.00').slice(0, 11));
+  assert.deepEqual(plan('300.00', '2024-01'), rest);
+  assert.deepEqual(plan('100.00', '2024-10'), plan('0.00').slice(0, 11));
   assert.deepEqual(plan('1200.00'), []);
+});
+
+test('an asset whose life turns out shorter is written off in the month after the last one that is posted', () => {
+  const recorded = 48 * 16_666;
+  const posted = planDepreciation(van)
+    .slice(0, 48)
+    .map(({ date }) => ({ period_date: date, posted: true }));
+  const shorter = { ...van, useful_life_years: 3, accumulated_depreciation: (recorded / 100).toFixed(2) };
+  assert.deepEqual(planUnposted(shorter, posted), [{ date: '2027-11-30', cents: 1_000_000 - recorded }]);
+  assert.deepEqual(planUnposted({ ...shorter, disposal_date: '2027-11-02' }, posted), []);
 });

@@ -20,6 +20,8 @@ export interface DepreciationTerms {
   salvage_value: string;
   useful_life_years: number;
   depreciation_method: DepreciationMethod;
+  /** When it was sold or given up. */
+  disposal_date: string | null;
 }
 
 export interface FixedAsset extends DepreciationTerms {
@@ -29,12 +31,14 @@ export interface FixedAsset extends DepreciationTerms {
   category: string | null;
   /** All that was recorded so far, here or before the asset was entered. */
   accumulated_depreciation: string;
-  disposal_date: string | null;
   notes: string | null;
 }
 
 export interface ListedAsset extends FixedAsset {
   company_name: string;
+  updated_at: string | null;
+  /** What was recorded elsewhere: other books, or entries that nobody posted from the schedule. */
+  prior_depreciation: string;
 }
 
 /** The register with its sums over the assets that are in service. */
@@ -68,32 +72,48 @@ const monthNames = new Intl.DateTimeFormat('en-US', { month: 'long', year: 'nume
 /** 'March 2027' */
 export const monthOf = (date: string): string => monthNames.format(new Date(`${date.slice(0, 10)}T00:00:00Z`));
 
-/** All months in which the asset loses value, from that of its purchase on. Its salvage value stays. */
+/**
+ * All months in which the asset loses value, from that of its purchase on to the last one before its disposal. Its salvage
+ * value stays.
+ */
 export function planDepreciation(asset: DepreciationTerms): PlannedPeriod[] {
   const firstDay = `${asset.purchase_date.slice(0, 7)}-01`;
   const amounts = asset.depreciation_method === 'declining-balance' ? decliningAmounts(asset) : equalAmounts(asset);
+  const monthOfDisposal = asset.disposal_date?.slice(0, 7) ?? '9999-99';
   return amounts
     .map((cents, month) => ({ date: lastDayOf(addMonths(firstDay, month)), cents }))
-    .filter(({ cents }) => cents > 0);
+    .filter(({ date, cents }) => cents > 0 && date.slice(0, 7) < monthOfDisposal);
 }
 
 /**
- * The periods that are still to be posted. What the books hold beyond the posted ones was recorded elsewhere: the first
- * periods leave it out, so that in the end exactly cost less salvage is written off.
+ * The periods that are still to be posted, given those of the schedule so far. What the books hold beyond the posted ones was
+ * recorded elsewhere: the first periods leave it out, so that in the end exactly cost less salvage is written off. They also
+ * make up for what was posted too much or too little when the asset's cost or life is corrected.
  */
-export function planUnposted(asset: FixedAsset, posted: readonly { period_date: string }[]): PlannedPeriod[] {
-  const postedMonths = new Set(posted.map(({ period_date }) => period_date.slice(0, 7)));
-  const isPosted = ({ date }: PlannedPeriod) => postedMonths.has(date.slice(0, 7));
+export function planUnposted(
+  asset: FixedAsset,
+  schedule: readonly Pick<DepreciationPeriod, 'period_date' | 'posted'>[],
+): PlannedPeriod[] {
+  const scheduled = new Map(schedule.map(({ period_date, posted }) => [period_date.slice(0, 7), posted]));
+  const lastPosted =
+    schedule
+      .filter(({ posted }) => posted)
+      .at(-1)
+      ?.period_date.slice(0, 7) ?? '';
+  // Earlier months that were none of the schedule's are settled, and mostly locked.
+  const isOpen = ({ date }: PlannedPeriod) =>
+    date.slice(0, 7) > lastPosted || scheduled.get(date.slice(0, 7)) === false;
   const planned = planDepreciation(asset);
   let recordedCents = toCents(asset.accumulated_depreciation)!;
-  for (const period of planned) if (isPosted(period)) recordedCents -= period.cents;
+  for (const period of planned) if (!isOpen(period)) recordedCents -= period.cents;
   const open: PlannedPeriod[] = [];
-  for (const period of planned) {
-    if (isPosted(period)) continue;
+  for (const period of planned.filter(isOpen)) {
     const leftOutCents = Math.min(recordedCents, period.cents);
     recordedCents -= leftOutCents;
     if (period.cents > leftOutCents) open.push({ ...period, cents: period.cents - leftOutCents });
   }
+  if (recordedCents < 0 && !asset.disposal_date)
+    open.push({ date: lastDayOf(addMonths(`${lastPosted}-01`, 1)), cents: -recordedCents });
   return open;
 }
 

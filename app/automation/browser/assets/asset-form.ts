@@ -1,4 +1,5 @@
-// The form for a new fixed asset.
+// The form for a fixed asset. What is corrected in it also holds for the months that aren't posted yet.
+import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field, fillForm, readForm } from '../../../frame/browser/form.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
@@ -6,8 +7,8 @@ import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { centsToDecimal } from '../../../frame/common/money.ts';
-import { depreciationMethods } from '../../common/depreciation.ts';
+import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
+import { depreciationMethods, type ListedAsset } from '../../common/depreciation.ts';
 import { assetsChanged } from '../changes.ts';
 
 const modalId = 'addAssetModal';
@@ -29,22 +30,32 @@ const modal = mountModal({
       <label class="field"><span>Method</span><select class="form-select" name="depreciation_method">${Object.entries(
         depreciationMethods,
       ).map(([method, label]) => html`<option value=${method}>${label}</option>`)}</select></label>
+      <label class="field"><span>Depreciation in earlier books</span><input class="form-input amount amount-field" id="assetPrior" inputmode="decimal" autocomplete="off"></label>
+      <label class="field" id="assetDisposalField"><span>Sold or given up on</span><input class="form-input" type="date" name="disposal_date"></label>
     </div>
-    <p class="field-hint">Depreciation begins with the month of the purchase. The purchase itself is entered as a bill, a check or a journal entry.</p>
+    <p class="field-hint">Depreciation begins with the month of the purchase and ends before that of the sale. Purchase and sale themselves are
+      entered as bills, checks, deposits or journal entries.</p>
     <label class="field"><span>Notes</span><textarea class="form-textarea" name="notes" rows="2"></textarea></label>`,
   onOpen: fill,
   save,
 });
 const form = () => modal.querySelector('form')!;
 
-export const showAddAssetModal = (): Promise<boolean> => openModal(modalId);
+let edited: ListedAsset | null = null;
+
+export const showAddAssetModal = (): Promise<boolean> => openModal(modalId, null);
+export const openAssetForm = (asset: ListedAsset): Promise<boolean> => openModal(modalId, asset);
 export const saveAsset = (): Promise<boolean> => saveModal(modalId);
 
-function fill(): void {
+function fill(asset: ListedAsset | null): void {
+  edited = asset;
   const usual = { category: 'Equipment', purchase_date: todayLocal(), useful_life_years: 5 };
-  fillForm(form(), { ...usual, depreciation_method: 'straight-line' });
-  writeAmountField(field('assetCost'), null);
-  writeAmountField(field('assetSalvage'), 0);
+  fillForm(form(), { ...(asset ?? { ...usual, depreciation_method: 'straight-line' }) });
+  writeAmountField(field('assetCost'), toCents(asset?.purchase_cost));
+  writeAmountField(field('assetSalvage'), toCents(asset?.salvage_value) ?? 0);
+  writeAmountField(field('assetPrior'), toCents(asset?.prior_depreciation) ?? 0);
+  modal.querySelector('.modal-title')!.textContent = asset ? 'Edit Fixed Asset' : 'Add Fixed Asset';
+  document.getElementById('assetDisposalField')!.classList.toggle('hidden', asset === null);
 }
 
 async function save(request_key: string): Promise<boolean> {
@@ -52,11 +63,19 @@ async function save(request_key: string): Promise<boolean> {
   const missing = ['assetName', 'assetPurchaseDate'].map(field).find(({ value }) => value.trim() === '');
   const wrong = missing ?? (costCents > 0 ? null : field('assetCost'));
   if (wrong) return complainAbout(wrong, 'Name, cost, and purchase date required');
-  const purchase_cost = centsToDecimal(costCents);
-  const salvage_value = centsToDecimal(readAmountField(field('assetSalvage')) ?? 0);
-  const body = { ...readForm(form()), purchase_cost, salvage_value, request_key };
-  await request('POST', '/api/accountant/fixed-assets', body);
-  showNotice('Asset added', 'success');
+  const amountOf = (id: string) => centsToDecimal(readAmountField(field(id)) ?? 0);
+  const amounts = {
+    purchase_cost: centsToDecimal(costCents),
+    salvage_value: amountOf('assetSalvage'),
+    prior_depreciation: amountOf('assetPrior'),
+  };
+  const body = { ...readForm(form()), ...amounts, request_key };
+  if (edited) {
+    const { id, updated_at } = edited;
+    const send = (sent: object) => request('PUT', `/api/fixed-assets/${id}`, sent);
+    if (!(await sendUnlessChanged({ ...body, updated_at }, send))) return false;
+  } else await request('POST', '/api/accountant/fixed-assets', body);
+  showNotice(edited ? 'Asset changed' : 'Asset added', 'success');
   await assetsChanged();
   return true;
 }

@@ -38,6 +38,13 @@ test('an asset is entered, depreciated month by month, and a month taken back', 
     'Accumulated Depreciation': -1_100_000,
     Depreciation: 1_100_000,
   });
+  await button('Edit Refrigerated delivery van of the northern branch').click();
+  await page.locator('#addAssetModal:not([aria-busy])').waitFor();
+  await page.getByLabel('Sold or given up on').fill('2025-02-03');
+  await screenshot('asset-edited');
+  await button('Save').click();
+  await notice('Asset changed');
+  await page.getByRole('cell', { name: '02/03/2025' }).waitFor();
   await screenshot('assets');
   await page.setViewportSize({ width: 390, height: 844 });
   await page.evaluate(() => document.documentElement.setAttribute('data-theme', 'dark'));

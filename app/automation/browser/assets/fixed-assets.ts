@@ -1,4 +1,5 @@
 // The register of what the company has bought to use for years.
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
@@ -16,6 +17,8 @@ async function openSchedule({ id }: ListedAsset): Promise<void> {
   await (await import('./depreciation-schedule.ts')).viewDepreciationSchedule(id);
 }
 
+const form = () => import('./asset-form.ts');
+
 const assetList = mountRecordList<ListedAsset, AssetRegister['summary']>('fixed-assets', {
   records: 'fixed assets',
   follows: [onJournalChanged, onAssetsChanged],
@@ -24,6 +27,7 @@ const assetList = mountRecordList<ListedAsset, AssetRegister['summary']>('fixed-
     { title: 'Number', className: 'col-number spare', show: (asset) => asset.asset_number },
     { title: 'Category', className: 'col-type roomy', show: (asset) => asset.category },
     { title: 'Purchased', className: 'col-date roomy', show: (asset) => asset.purchase_date },
+    { title: 'Sold', className: 'col-date roomy', show: (asset) => asset.disposal_date },
     { title: 'Method', className: 'col-type spare', show: (asset) => depreciationMethods[asset.depreciation_method] },
     { title: 'Life', className: 'col-quantity spare', show: (asset) => countOf(asset.useful_life_years, 'year') },
     { title: 'Cost', className: 'col-amount', show: (asset) => asset.purchase_cost },
@@ -41,8 +45,12 @@ const assetList = mountRecordList<ListedAsset, AssetRegister['summary']>('fixed-
     return { rows: assets, summary };
   },
   open: openSchedule,
-  rowActions: [{ text: 'Depreciation', icon: 'trend', reads: true, run: (asset) => void openSchedule(asset) }],
-  create: { text: 'New asset', icon: 'add', run: async () => (await import('./asset-form.ts')).showAddAssetModal() },
+  rowActions: [
+    { text: 'Depreciation', icon: 'trend', reads: true, run: (asset) => void openSchedule(asset) },
+    { text: 'Edit', icon: 'edit', run: async (asset) => void (await form()).openAssetForm(asset) },
+    { text: 'Delete', icon: 'delete', run: remove },
+  ],
+  create: { text: 'New asset', icon: 'add', run: async () => (await form()).showAddAssetModal() },
   empty: {
     icon: 'company',
     title: 'No fixed assets yet',
@@ -51,6 +59,10 @@ const assetList = mountRecordList<ListedAsset, AssetRegister['summary']>('fixed-
 });
 
 export const loadFixedAssetsView = (): Promise<void> => assetList.load();
+
+function remove({ id, asset_name: name }: ListedAsset): Promise<boolean> {
+  return deleteRecord(`/api/fixed-assets/${id}`, 'asset', `Delete "${name}" with its schedule?`);
+}
 
 export function bookValue(asset: FixedAsset): string {
   return centsToDecimal(toCents(asset.purchase_cost)! - toCents(asset.accumulated_depreciation)!);

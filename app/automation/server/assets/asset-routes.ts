@@ -1,7 +1,7 @@
 import { companyToRead } from '../../../frame/server/access/guards.ts';
 import { authorOf } from '../../../frame/server/audit.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
-import { addAsset, readRegister } from './assets.ts';
+import { addAsset, changeAsset, deleteAsset, readRegister } from './assets.ts';
 import {
   generateSchedule,
   missingAsset,
@@ -22,6 +22,19 @@ export const assetRoutes: Route[] = [
     method: 'POST',
     path: '/api/accountant/fixed-assets',
     handle: async (call) => created({ asset: await addAsset(authorOf(call), call.body) }),
+  },
+  {
+    method: 'PUT',
+    path: '/api/fixed-assets/:id',
+    handle: async (call) => ({ asset: await changeAsset(authorOf(call), assetId(call), call.body) }),
+  },
+  {
+    method: 'DELETE',
+    path: '/api/fixed-assets/:id',
+    handle: async (call) => {
+      await deleteAsset(authorOf(call), assetId(call));
+      return { message: 'Asset deleted' };
+    },
   },
   {
     method: 'GET',

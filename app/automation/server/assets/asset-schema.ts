@@ -19,6 +19,7 @@ export const assetSchema: SchemaSection = {
       notes TEXT,
       created_at TIMESTAMPTZ DEFAULT now()
     );
+    ALTER TABLE fixed_assets ADD COLUMN IF NOT EXISTS updated_at TIMESTAMPTZ DEFAULT now();
     CREATE INDEX IF NOT EXISTS fixed_assets_by_company ON fixed_assets (company_id);
 
     CREATE TABLE IF NOT EXISTS depreciation_schedules (

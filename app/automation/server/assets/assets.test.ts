@@ -100,7 +100,7 @@ test('the register lists all assets, counts those in service, and is open to who
     assert.equal((await add(wrong)).status, 400, JSON.stringify(wrong));
   const { asset } = (await add({ purchase_date: '2020-01-01', purchase_cost: 50 })).body;
   assert.deepEqual([asset.salvage_value, asset.depreciation_method], ['0.00', 'straight-line']);
-  await query("UPDATE fixed_assets SET disposal_date = '2021-01-01' WHERE id = $1", [asset.id]);
+  await books.put(`/api/fixed-assets/${asset.id}`, { ...asset, disposal_date: '2021-01-01' });
   const { id } = (await add({ asset_name: 'Oven' })).body.asset;
   const { assets, summary } = await register();
   assert.deepEqual([assets.map((listed) => listed.asset_name), summary.netBookValue], [['Oven', 'Van'], 1200]);
@@ -121,6 +121,48 @@ test('the register lists all assets, counts those in service, and is open to who
   const stranger = await (await server.register()).createCompany();
   const refusal = await stranger.get(`/api/accountant/fixed-assets?companyId=${books.companyId}`);
   assert.deepEqual([refusal.status, refusal.body.error], [403, 'Access denied to this company']);
+});
+
+test('an asset is corrected, sold in the middle of a year, or deleted when it was entered by mistake', async () => {
+  const { books, add, register, schedule } = await openRegister(chart);
+  const first = (await add({ prior_depreciation: 150 })).body.asset;
+  const path = `/api/fixed-assets/${first.id}`;
+  const listed = async () => (await register()).assets[0]!;
+  const change = async (more: object) => books.put(path, { ...(await listed()), ...more });
+  const amounts = async () => (await schedule(first.id)).map((period) => Number(period.depreciation_amount));
+  const post = async (count: number) => {
+    const open = (await schedule(first.id)).filter((period) => !period.posted).slice(0, count);
+    return books.post(`${path}/post-depreciation`, { schedule_ids: open.map(({ id }) => id) });
+  };
+  await books.post(`${path}/generate-schedule`);
+  assert.deepEqual(await amounts(), [50, ...Array(10).fill(100)]);
+  assert.equal((await post(2)).status, 200);
+
+  // The months that are left make up for the higher cost.
+  assert.equal((await change({ purchase_cost: 2400 })).status, 200);
+  assert.deepEqual(await amounts(), [50, 100, 500, ...Array(8).fill(200)]);
+  assert.equal((await books.put(path, { ...first, purchase_cost: 2000 })).status, 409);
+  assert.match((await change({ purchase_cost: 299 })).body.error, /More depreciation is recorded/);
+  assert.equal((await change({ disposal_date: '2024-01-19' })).status, 400);
+  assert.match((await change({ disposal_date: '2024-03-31' })).body.error, /March 2024 is posted/);
+  assert.equal((await books.delete(path)).status, 400);
+
+  assert.equal((await change({ disposal_date: '2024-06-15' })).status, 200);
+  assert.deepEqual(await amounts(), [50, 100, 500, 200]);
+  assert.deepEqual((await register()).summary.netBookValue, 0);
+  assert.equal((await change({ disposal_date: null })).status, 200);
+  assert.equal((await post(99)).body.total_depreciation, 2100);
+  assert.equal((await register()).summary.netBookValue, 0);
+  assert.deepEqual(await readBalances(books.companyId), { Depreciation: 2250, 'Accumulated Depreciation': -2250 });
+
+  const mistake = (await add({ asset_name: 'Vam' })).body.asset;
+  await books.post(`/api/fixed-assets/${mistake.id}/generate-schedule`);
+  const elsewhere = await owner.createCompany();
+  assert.equal((await elsewhere.delete(`/api/fixed-assets/${mistake.id}`)).status, 404);
+  assert.equal((await elsewhere.put(`/api/fixed-assets/${mistake.id}`, mistake)).status, 404);
+  assert.equal((await books.delete(`/api/fixed-assets/${mistake.id}`)).status, 200);
+  assert.equal((await register()).assets.length, 1);
+  await checkReview(books.companyId);
 });
 
 test('the accounts are found by their names', async () => {

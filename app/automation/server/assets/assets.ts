@@ -1,20 +1,23 @@
 // The register of a company's fixed assets.
 import { readAmount, readCents, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
-import { centsToDecimal, centsToNumber, sumCents } from '../../../frame/common/money.ts';
+import { centsToDecimal, centsToNumber, sumCents, toCents } from '../../../frame/common/money.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
-import { readSnapshot } from '../../../frame/server/database.ts';
+import { readSnapshot, transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { type Columns, insertRow } from '../../../frame/server/rows.ts';
+import { type Columns, holdRecord, insertRow, updateRow } from '../../../frame/server/rows.ts';
 import {
   type AssetRegister,
+  type DepreciationPeriod,
   depreciationMethods,
   type FixedAsset,
   isDepreciationMethod,
   type ListedAsset,
+  monthOf,
 } from '../../common/depreciation.ts';
+import { missingAsset, planAnew, readPeriods } from './depreciation.ts';
 
 const longestLife = 100;
 
@@ -25,7 +28,9 @@ export function readRegister(companyId: number): Promise<AssetRegister> {
       [companyId],
     );
     const { rows: assets } = await client.query<ListedAsset>(
-      `SELECT asset.*, company.name AS company_name
+      `SELECT asset.*, company.name AS company_name, accumulated_depreciation - (
+         SELECT COALESCE(sum(depreciation_amount), 0) FROM depreciation_schedules WHERE asset_id = asset.id AND posted
+       ) AS prior_depreciation
        FROM fixed_assets asset JOIN companies company ON company.id = company_id
        WHERE company_id = $1 ORDER BY purchase_date DESC, asset.id DESC`,
       [companyId],
@@ -45,16 +50,61 @@ function summarize(assets: readonly FixedAsset[]): AssetRegister['summary'] {
   };
 }
 
-export function addAsset({ companyId, actor }: Author, body: unknown): Promise<FixedAsset> {
-  const columns = readAsset(fieldsOf(body));
+type AssetRow = FixedAsset & { updated_at: Date | null };
+
+export function addAsset({ companyId, actor }: Author, body: unknown): Promise<AssetRow> {
+  const columns = withDepreciation(readAsset(fieldsOf(body)), []);
   return saveOnce(companyId, body, async (client) => {
-    const asset = await insertRow<FixedAsset>(client, 'fixed_assets', companyId, columns);
+    const asset = await insertRow<AssetRow>(client, 'fixed_assets', companyId, columns);
     auditChange(client, companyId, actor, 'fixed asset', asset.id, 'create', `Fixed asset "${asset.asset_name}" added`);
     return asset;
   });
 }
 
-function readAsset(fields: Record<string, unknown>): Columns {
+/** Takes a whole asset. Posted months stay; a schedule's others follow from what the asset is now. */
+export function changeAsset({ companyId, actor }: Author, id: number, body: unknown): Promise<AssetRow> {
+  const fields = fieldsOf(body);
+  const columns = readAsset(fields);
+  return saveOnce(companyId, { ...fields, id }, async (client) => {
+    await holdRecord<AssetRow>(client, 'fixed_assets', companyId, id, fields.updated_at, missingAsset);
+    const schedule = await readPeriods(client, id);
+    const changed = { ...withDepreciation(columns, schedule), updated_at: new Date() };
+    const asset = (await updateRow<AssetRow>(client, 'fixed_assets', companyId, id, changed))!;
+    if (schedule.length > 0) await planAnew(client, companyId, asset);
+    auditChange(client, companyId, actor, 'fixed asset', id, 'update', `Fixed asset "${asset.asset_name}" changed`);
+    return asset;
+  });
+}
+
+export function deleteAsset({ companyId, actor }: Author, id: number): Promise<void> {
+  return transaction(async (client) => {
+    const asset = await holdRecord<AssetRow>(client, 'fixed_assets', companyId, id, undefined, missingAsset);
+    if ((await readPeriods(client, id)).some(({ posted }) => posted))
+      throw badRequest('Its depreciation is in the books. Take it back first, or enter when the asset was sold.');
+    await client.query('DELETE FROM fixed_assets WHERE id = $1', [id]);
+    auditChange(client, companyId, actor, 'fixed asset', id, 'delete', `Fixed asset "${asset.asset_name}" deleted`);
+  });
+}
+
+/** What was recorded elsewhere and what is posted here come to the asset's depreciation, within what it may lose. */
+function withDepreciation(
+  { priorCents, ...columns }: ReturnType<typeof readAsset>,
+  schedule: readonly DepreciationPeriod[],
+): Columns {
+  const posted = schedule.filter((period) => period.posted);
+  const recordedCents = priorCents + sumCents(posted.map((period) => period.depreciation_amount));
+  if (recordedCents > toCents(columns.purchase_cost)! - toCents(columns.salvage_value)!)
+    throw badRequest('More depreciation is recorded already than the cost less the salvage value');
+  const { disposal_date: disposal } = columns;
+  const later = posted.find((period) => disposal !== null && period.period_date.slice(0, 7) >= disposal.slice(0, 7));
+  if (later)
+    throw badRequest(
+      `Depreciation ends before the month of the sale, but ${monthOf(later.period_date)} is posted. Take it back first.`,
+    );
+  return { ...columns, accumulated_depreciation: centsToDecimal(recordedCents) };
+}
+
+function readAsset(fields: Record<string, unknown>) {
   const asset_name = readText(fields.asset_name);
   const purchase_date = readDate(fields.purchase_date);
   if (!asset_name || !purchase_date) throw badRequest('The name and the purchase date are required');
@@ -69,7 +119,14 @@ function readAsset(fields: Record<string, unknown>): Columns {
   const depreciation_method = fields.depreciation_method || 'straight-line';
   if (!isDepreciationMethod(depreciation_method))
     throw badRequest(`depreciation_method must be one of: ${Object.keys(depreciationMethods).join(', ')}`);
+  const priorCents = isEmptyField(fields.prior_depreciation) ? 0 : readCents(fields.prior_depreciation);
+  if (priorCents === null || priorCents < 0) throw badRequest('The depreciation so far must be 0 or more');
+  const disposal_date = readDate(fields.disposal_date);
+  if (disposal_date !== null && disposal_date < purchase_date)
+    throw badRequest('An asset is not sold before it is bought');
   return {
+    priorCents,
+    disposal_date,
     asset_number: readText(fields.asset_number),
     asset_name,
     category: readText(fields.category),

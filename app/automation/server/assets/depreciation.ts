@@ -37,22 +37,33 @@ export async function readSchedule(companyId: number, assetId: number | null): P
 export function generateSchedule({ companyId, actor }: Author, assetId: number): Promise<number> {
   return transaction(async (client) => {
     const asset = await holdAsset(client, companyId, assetId);
-    await client.query('DELETE FROM depreciation_schedules WHERE asset_id = $1 AND NOT posted', [assetId]);
-    const { rows: posted } = await client.query<{ period_date: string }>(
-      'SELECT period_date FROM depreciation_schedules WHERE asset_id = $1',
-      [assetId],
-    );
-    const planned = planUnposted(asset, posted);
-    await client.query(
-      `INSERT INTO depreciation_schedules (company_id, asset_id, period_date, depreciation_amount)
-       SELECT $1, $2, period_date, amount FROM unnest($3::date[], $4::numeric[]) AS planned (period_date, amount)
-       ORDER BY period_date`,
-      [companyId, assetId, planned.map(({ date }) => date), planned.map(({ cents }) => centsToDecimal(cents))],
-    );
+    const count = await planAnew(client, companyId, asset);
     const summary = `Depreciation of "${asset.asset_name}" planned`;
     auditChange(client, companyId, actor, 'fixed asset', assetId, 'update', summary);
-    return planned.length;
+    return count;
   });
+}
+
+/** Comes with the asset held. */
+export async function planAnew(client: Transaction, companyId: number, asset: FixedAsset): Promise<number> {
+  const planned = planUnposted(asset, await readPeriods(client, asset.id));
+  await client.query('DELETE FROM depreciation_schedules WHERE asset_id = $1 AND NOT posted', [asset.id]);
+  await client.query(
+    `INSERT INTO depreciation_schedules (company_id, asset_id, period_date, depreciation_amount)
+     SELECT $1, $2, period_date, amount FROM unnest($3::date[], $4::numeric[]) AS planned (period_date, amount)
+     ORDER BY period_date`,
+    [companyId, asset.id, planned.map(({ date }) => date), planned.map(({ cents }) => centsToDecimal(cents))],
+  );
+  return planned.length;
+}
+
+/** With the asset held they stay as they are. */
+export async function readPeriods(client: Transaction, assetId: number): Promise<DepreciationPeriod[]> {
+  const { rows } = await client.query<DepreciationPeriod>(
+    'SELECT * FROM depreciation_schedules WHERE asset_id = $1 ORDER BY period_date, id',
+    [assetId],
+  );
+  return rows;
 }
 
 async function holdAsset(client: Transaction, companyId: number, id: number): Promise<FixedAsset> {
@@ -154,11 +165,7 @@ export function takeBackDepreciation(
   const named = readId(fieldsOf(body).schedule_id);
   return journalTransaction(async (client) => {
     const asset = await holdAsset(client, companyId, assetId);
-    const { rows } = await client.query<DepreciationPeriod>(
-      'SELECT * FROM depreciation_schedules WHERE asset_id = $1 AND posted ORDER BY period_date DESC, id DESC LIMIT 1',
-      [assetId],
-    );
-    const [period] = rows;
+    const period = (await readPeriods(client, assetId)).findLast(({ posted }) => posted);
     if (!period) throw badRequest('No depreciation of this asset is posted');
     // A second click must not take back the period before.
     if (named !== null && named !== period.id)

@@ -31,8 +31,7 @@ export async function saveTransaction(
   partnerId?: number | null,
 ): Promise<PostedEntry> {
   const entry = readEntryBody(body);
-  if (!entry.lines.some((line) => toCents(line.debit) || toCents(line.credit)))
-    throw badRequest('The transaction has no amount. Enter one.');
+  requireAmount(entry);
   const posting = { companyId, userId, header: entry.header, lines: entry.lines };
   const request = keyedRequest(companyId, body);
   const post = () =>
@@ -45,6 +44,11 @@ export async function saveTransaction(
     );
   const isPlain = !namesRecords(entry) && !isTagged(entry) && !partnerId;
   return isPlain ? postJointly(posting, request, post) : post();
+}
+
+export function requireAmount({ lines }: EntryBody): void {
+  if (!lines.some((line) => toCents(line.debit) || toCents(line.credit)))
+    throw badRequest('The transaction has no amount. Enter one.');
 }
 
 /** Posts an entry that somebody has typed, here or into a template. */

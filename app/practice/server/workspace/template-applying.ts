@@ -9,7 +9,7 @@ import { type CompanyCall, readId } from '../../../frame/server/routes.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { postOnce } from '../../../ledger/server/journal/balances.ts';
 import { readEntryBody } from '../../../ledger/server/transactions/entry-body.ts';
-import { postTyped } from '../../../ledger/server/transactions/transaction-form.ts';
+import { postTyped, requireAmount } from '../../../ledger/server/transactions/transaction-form.ts';
 import { fillVariables, findAccountOf, type TemplateLine } from '../../common/entry-templates.ts';
 import { requireUser } from './clients.ts';
 import { findTemplate } from './templates.ts';
@@ -39,6 +39,7 @@ export async function applyTemplate(call: CompanyCall, templateId: number): Prom
       transaction_type: 'Adjusting Entry',
       lines: lines.map(({ debit, credit }, index) => ({ account_id: accounts[index], debit, credit })),
     });
+    requireAmount(entry);
     const submitter = { userId, role: client.role };
     const { id, reopenedYears } = await postTyped(transaction, client.id, submitter, entry, 'program');
     return { transactionId: id, reopenedYears };

@@ -111,6 +111,7 @@ test('one template serves several clients, each in its own accounts', async () =
   assert.deepEqual(await readBalances(Aster.companyId), {});
   assert.equal((await apply(Cedar)).body.error, 'Cedar has no account "6000 Salaries and Wages". Add it there first.');
   assert.equal((await apply(Aster, { values: { Wages: 1 } })).body.error, 'Enter an amount for "wages"');
+  assert.equal((await apply(Aster, { values: { Wages: 0, wages: 0 } })).status, 400);
   assert.equal((await apply(Aster, { description: '' })).status, 400);
 
   // Edited in other books, it keeps the accounts of those in which it was written.
