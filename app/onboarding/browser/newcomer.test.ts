@@ -28,6 +28,7 @@ test('a tiler registers, answers a few questions, and sees the first money on th
 
   await page.locator('#ezChooser').getByText('How would you like to work?').waitFor();
   await screenshot('onboarding-chooser');
+  await page.reload();
   await page.locator('#ezChooser [data-home=ez-home]').click();
   await home.getByText('Owed to you').waitFor();
   assert.equal(await page.locator('.sidebar').isVisible(), false);
@@ -76,6 +77,16 @@ test('a tiler registers, answers a few questions, and sees the first money on th
   assert.equal(await home.locator('#ezOwedToYou').innerText(), '$0.00');
   assert.equal(await home.getByText('Tell us what you do').isVisible(), false);
   await screenshot('onboarding-money');
+
+  await openTile('I spent money', 'quickExpenseModal');
+  await page.keyboard.type('job mat');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('credit card');
+  await page.keyboard.press('Enter');
+  await page.locator('#quickExpenseAmount').fill('84.50');
+  await page.getByRole('button', { name: 'Save expense' }).click();
+  await notice('Expense recorded');
 
   await page.reload();
   await home.locator('#ezCash', { hasText: '$900.00' }).waitFor();

@@ -87,7 +87,14 @@ export const entry: AreaEntry = {
     offer(creditUses, 'applyVendorCredit', 'deleteVendorCredit', 'openVendorRefundModal'),
     offer(quickBill, 'addVendorFromQuickSelect', 'closeQuickVendorSelectModal', 'openQuickBillModal'),
     offer(quickPay, 'loadOpenBillsForPayment', 'openQuickPayBillModal'),
-    offer(quickExpense, 'closeQuickExpenseModal', 'openExpenseModal', 'openQuickExpenseModal', 'submitQuickExpense'),
+    offer(
+      quickExpense,
+      'closeQuickExpenseModal',
+      'openExpenseModal',
+      'openQuickExpenseModal',
+      'openSpentMoneyModal',
+      'submitQuickExpense',
+    ),
   ],
   quickActions: [
     { label: 'Expense', group: 'Purchases', run: async () => (await quickExpense()).openQuickExpenseModal() },

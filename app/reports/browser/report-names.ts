@@ -1,7 +1,7 @@
 // The reports by the names under which the assistant, links and other screens ask for them.
 import { showNotice } from '../../frame/browser/notice.ts';
 import { reportingStandard } from '../../frame/browser/reporting-standard.ts';
-import { showContent } from '../../frame/browser/view.ts';
+import { currentView, showContent } from '../../frame/browser/view.ts';
 import { ownStatements } from './places.ts';
 import { findReport } from './report-list.ts';
 import {
@@ -13,7 +13,9 @@ import {
   saveCurrentReportPdf,
 } from './report-view.ts';
 
-const opener = (key: string) => () => openReport(key);
+/** Whoever asks from another screen sees the report as well. */
+const opener = (key: string) => (): Promise<void> =>
+  currentView() === 'reports' ? openReport(key) : showContent('reports', undefined, { report: key });
 
 export const generateBalSheet = opener('balance-sheet');
 export const generateCashFlowStatement = opener('cash-flow');
@@ -46,7 +48,9 @@ export const generateBalanceSheet = () => openStatement('balanceSheet', 'balance
 async function openStatement(statement: 'incomeStatement' | 'balanceSheet', key: string): Promise<void> {
   const standard = reportingStandard();
   const own = standard in ownStatements && ownStatements[standard as keyof typeof ownStatements].content?.[statement];
-  await (own ? own() : openReport(key));
+  if (!own) return opener(key)();
+  if (currentView() !== 'reports') await showContent('reports');
+  await own();
 }
 
 /** Every entry of a customer or vendor in this year. */

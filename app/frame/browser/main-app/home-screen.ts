@@ -59,9 +59,15 @@ export const HomeScreenPref = {
 
 /** Opens the view that the user has chosen, else the dashboard. Whoever has never been asked finds the question before it. */
 export async function openDefaultView(): Promise<void> {
-  const asking = HomeScreenPref.load().then((settings) => settings && chooseHomeScreen.content?.(settings));
+  const asking = askForHomeScreen();
   await showContent(openingView(HomeScreenPref.get()));
   await asking;
+}
+
+/** Puts up the question for whoever has never answered it. */
+export async function askForHomeScreen(): Promise<void> {
+  const settings = await HomeScreenPref.load();
+  if (settings) await chooseHomeScreen.content?.(settings);
 }
 
 /** For a user who has just signed in: what the browser remembers may be somebody else's choice. */

@@ -10,7 +10,7 @@ import { windowStorage } from '../storage.ts';
 import { onViewShown, showContent } from '../view.ts';
 import { watchBell } from './bell-ring.ts';
 import { showCompanyName, showHeader, showRole } from './header.ts';
-import { openDefaultView } from './home-screen.ts';
+import { askForHomeScreen, HomeScreenPref, openDefaultView } from './home-screen.ts';
 import styles from './main-app.css' with { type: 'text' };
 import { initNavBar, renderNavBar } from './nav-bar.ts';
 import { markShownView } from './nav-links.ts';
@@ -68,7 +68,11 @@ export function initializeUIFromSession(): void {
 
 /** The view that the address asks for, else the one that the user wants to begin with. */
 export async function openFirstView(): Promise<void> {
-  if (!(await checkUrlViewParameter())) await openUsualView();
+  // Every start needs the answer, and nobody shall wait for it.
+  void HomeScreenPref.load();
+  // Whoever loads the page anew instead of answering has an address by then, and is asked again.
+  if (await checkUrlViewParameter()) await askForHomeScreen();
+  else await openUsualView();
   markUsable();
   tellCompanyOpened();
   void readCounts();

@@ -33,7 +33,7 @@ export const TILES: readonly Tile[] = [
     text: 'A purchase or a fee',
     starter: 'I spent ',
     hint: 'How much, where, and what for? For example: I spent 84.50 at the tile market for material',
-    form: 'openQuickExpenseModal',
+    form: 'openSpentMoneyModal',
     formText: 'Enter expense',
     writes: true,
   },

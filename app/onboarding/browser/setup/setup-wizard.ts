@@ -1,4 +1,5 @@
 // The setup assistant: two pages of questions, then a plan whose accounts can be added at once.
+import { whileBusy } from '../../../frame/browser/busy-button.ts';
 import { addStyles, type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { field, readForm } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -161,7 +162,16 @@ export function displayWizardResults(plan: Plan, madeFor?: string): void {
       accounts.length === 0
         ? html`<p class="text-muted">The accounts that you have are enough.</p>`
         : html`<div id="wizardAccountsList" class="suggested-accounts">${accounts.map((account) => accountTemplate(account, Boolean(madeFor)))}</div>
-          ${madeFor ? nothing : html`<button type="button" class="btn btn-primary" @click=${addWizardSuggestedAccounts}>Add chosen accounts</button>`}`
+          ${
+            madeFor
+              ? nothing
+              : html`<button type="button" class="btn btn-primary" @click=${({ currentTarget }: Event) =>
+                  whileBusy(
+                    currentTarget as Element,
+                    'Adding…',
+                    addWizardSuggestedAccounts,
+                  )}>Add chosen accounts</button>`
+          }`
     }</section>
     ${tips.length > 0 ? html`<section><h3>Good to know</h3><ul class="bullets">${tips.map((tip) => html`<li>${tip}</li>`)}</ul></section>` : nothing}
     ${products?.length ? html`<section><h3>What firms like yours sell</h3><div class="card-grid">${products.map(productTemplate)}</div></section>` : nothing}`,

@@ -1,4 +1,5 @@
 // Ready charts for kinds of business: a list, a look into each, and its accounts with one click.
+import { whileBusy } from '../../../frame/browser/busy-button.ts';
 import { addStyles, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { latest } from '../../../frame/browser/latest.ts';
 import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
@@ -26,7 +27,8 @@ const preview = mountModal({
   size: 'medium',
   body: html`<div id="templatePreviewBody" class="stack"></div>`,
   footer: html`<button type="button" class="btn btn-quiet" data-close>Cancel</button>
-    <button type="button" class="btn btn-primary" @click=${applySelectedTemplate}>Add these accounts</button>`,
+    <button type="button" class="btn btn-primary" @click=${({ currentTarget }: Event) =>
+      whileBusy(currentTarget as Element, 'Adding…', applySelectedTemplate)}>Add these accounts</button>`,
 });
 
 /** The template that was looked at last. */

@@ -37,23 +37,31 @@ const modal = mountModal({
 const [category, payer] = ['quickExpenseAccount', 'quickExpensePaymentAccount'].map(
   (id) => document.getElementById(id) as HTMLSelectElement,
 ) as [HTMLSelectElement, HTMLSelectElement];
+/** Whether the form takes material and goods too, and what was paid by card. */
+let takesAllCosts = false;
 /** The same when the form is sent again after a lost answer. */
 let reference = '';
 let hearsOfEntry: ((entryId: number) => unknown) | null = null;
 
 accountPicker(category, {
   placeholder: 'Select expense category...',
-  where: ({ account_type: type, is_active: isActive }) => isActive !== false && /expense/i.test(type),
+  where: ({ account_type: type, is_active: isActive }) =>
+    isActive !== false && (/expense/i.test(type) || (takesAllCosts && type === 'Cost of Goods Sold')),
 });
 accountPicker(payer, {
   remembers: 'quickExpense',
   placeholder: 'Pay from...',
   where: ({ account_type: type, is_active: isActive, is_trust_account: holdsTrust }) =>
-    isActive !== false && type === 'Bank' && !holdsTrust,
+    isActive !== false && (type === 'Bank' || (takesAllCosts && type === 'Credit Card')) && !holdsTrust,
 });
 
 export async function openQuickExpenseModal(): Promise<boolean> {
   return requireCompanySelection('expenses') && openModal(modalId);
+}
+
+/** For beginners, who know of no other form for what they have bought. */
+export async function openSpentMoneyModal(): Promise<boolean> {
+  return requireCompanySelection('expenses') && openModal(modalId, true);
 }
 
 /** What a receipt says. */
@@ -99,7 +107,8 @@ export { openQuickExpenseModal as openExpenseModal };
 export const closeQuickExpenseModal = (): Promise<boolean> => closeModal(modalId);
 export const submitQuickExpense = (): Promise<boolean> => saveModal(modalId);
 
-async function fill(): Promise<void> {
+async function fill(isForAllCosts = false): Promise<void> {
+  takesAllCosts = isForAllCosts;
   modal.querySelector('form')!.reset();
   hearsOfEntry = null;
   for (const select of [category, payer]) select.value = '';

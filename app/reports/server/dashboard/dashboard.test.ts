@@ -83,6 +83,11 @@ test('the dashboard says how the firm stands, and what needs somebody', async ()
      WHERE id = (SELECT max(id) FROM transactions WHERE company_id = $1)`,
     [companyId],
   );
+  await query(
+    `INSERT INTO pending_transactions (company_id, source_type, source_date, source_description, source_amount)
+     VALUES ($1, 'csv', $2, 'COFFEE', -4.50)`,
+    [companyId, today],
+  );
   const { insights } = (await books.get('/api/dashboard/ai-insights')).body as { insights: Insight[] };
   assert.deepEqual(
     insights.map((insight) => `${insight.type}: ${insight.title}`),
@@ -92,6 +97,7 @@ test('the dashboard says how the firm stands, and what needs somebody', async ()
       'alert: Rent was not created',
       'warning: Travel cost more than usual',
       'info: 1 journal entry waits for approval',
+      'info: 1 bank line waits for you',
       'info: Checking was never reconciled',
     ],
   );

@@ -37,6 +37,7 @@ export function insightsHandler(call: ReportCall): Promise<{ insights: Insight[]
   return reportSnapshot(async (client) => {
     const insights = [
       ...(await findPendingEntries(client, call.companyId)),
+      ...(await findBankLines(client, call.companyId)),
       ...(await findOverdueInvoices(client, plain, today)),
       ...(await findDueBills(client, plain, scope, today)),
       ...(await findUnusualExpenses(client, scope, today)),
@@ -63,6 +64,26 @@ async function findPendingEntries(client: Runner, companyId: number): Promise<In
       title: count === 1 ? '1 journal entry waits for approval' : `${count} journal entries wait for approval`,
       message: 'Balances and reports count what waits.',
       action: { view: 'je-approvals', label: 'Show entries' },
+    },
+  ];
+}
+
+/** Until then neither the bank's balance nor the result is what people take it for. */
+async function findBankLines(client: Runner, companyId: number): Promise<Insight[]> {
+  const { rows } = await client.query<{ count: number; latest: number | null }>(
+    `SELECT count(*)::integer, max(id) AS latest FROM pending_transactions WHERE company_id = $1 AND status = 'pending'`,
+    [companyId],
+  );
+  const { count, latest } = rows[0]!;
+  if (count === 0) return [];
+  return [
+    {
+      id: `bank-lines-${count}-${latest}`,
+      type: 'info',
+      icon: 'bank',
+      title: count === 1 ? '1 bank line waits for you' : `${count.toLocaleString('en-US')} bank lines wait for you`,
+      message: 'They count in your books as soon as you accept them.',
+      action: { view: 'matching', label: 'Review' },
     },
   ];
 }
