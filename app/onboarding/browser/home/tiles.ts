@@ -63,7 +63,7 @@ export const TILES: readonly Tile[] = [
     text: 'Something to pay later',
     starter: 'I got a bill from ',
     hint: 'From whom, how much, and due when? For example: I got a bill from City Power, 120, due on Friday',
-    form: 'openQuickBillModal',
+    form: 'openNewBillModal',
     formText: 'Enter bill',
     writes: true,
   },

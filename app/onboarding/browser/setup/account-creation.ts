@@ -1,5 +1,6 @@
 // Accounts that somebody has chosen from a suggestion reach the chart together. Those that it has already are passed over.
 import { accountList } from '../../../frame/browser/lists.ts';
+import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { SuggestedAccount } from '../../common/plan.ts';
 
@@ -15,5 +16,10 @@ export async function createSuggested(accounts: readonly SuggestedAccount[]): Pr
   return creation;
 }
 
-export const skippedText = ({ summary }: Creation): string =>
-  summary.skipped > 0 ? ` ${summary.skipped} already existed.` : '';
+/** What became of them. Those that could not be created are named, or nobody would miss them until they are needed. */
+export function tellCreation(done: string, { summary, errors }: Creation): void {
+  const skipped = summary.skipped > 0 ? ` ${summary.skipped} already existed.` : '';
+  const failed =
+    summary.errors > 0 ? ` ${summary.errors} failed: ${errors.map(({ reason }) => reason).join('; ')}` : '';
+  showNotice(done + skipped + failed, failed ? 'warning' : 'success');
+}

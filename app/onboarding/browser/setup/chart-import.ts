@@ -7,7 +7,7 @@ import { publishValue } from '../../../frame/browser/publish.ts';
 import { isAborted } from '../../../frame/browser/request.ts';
 import { ImportProgress } from '../../../imports/browser/import-progress.ts';
 import type { SuggestedAccount } from '../../common/plan.ts';
-import { createSuggested, skippedText } from './account-creation.ts';
+import { createSuggested, tellCreation } from './account-creation.ts';
 import styles from './setup.css' with { type: 'text' };
 
 addStyles(styles);
@@ -82,7 +82,7 @@ export async function addImportedAccounts(): Promise<void> {
   try {
     const creation = await createSuggested(accounts);
     ImportProgress.finish(`${creation.summary.created} accounts created`);
-    showNotice(`Created ${creation.summary.created} accounts.${skippedText(creation)}`, 'success');
+    tellCreation(`Created ${creation.summary.created} accounts.`, creation);
   } catch (error) {
     const sentence = `Error: ${(error as Error).message || 'Failed to create accounts'}`;
     ImportProgress.fail(sentence);

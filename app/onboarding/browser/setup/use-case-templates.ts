@@ -6,7 +6,7 @@ import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/b
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
 import type { UseCaseTemplate } from '../../common/plan.ts';
-import { createSuggested, skippedText } from './account-creation.ts';
+import { createSuggested, tellCreation } from './account-creation.ts';
 import styles from './setup.css' with { type: 'text' };
 
 addStyles(styles);
@@ -100,7 +100,7 @@ export async function applySelectedTemplate(): Promise<void> {
     failure = 'Failed to create accounts';
     if (template.accounts.length > 0) {
       const creation = await createSuggested(template.accounts);
-      showNotice(`Template applied! Created ${creation.summary.created} accounts.${skippedText(creation)}`, 'success');
+      tellCreation(`Template applied! Created ${creation.summary.created} accounts.`, creation);
     } else showNotice('Template applied (no accounts to create)', 'success');
   } catch (error) {
     tell('Error: ', error, failure);
