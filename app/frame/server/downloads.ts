@@ -1,6 +1,7 @@
 // Files that the server makes or keeps, answered for the browser to save, and pages that it prints.
 import type { Readable } from 'node:stream';
-import type { Call } from './routes.ts';
+import { fewAtOnce } from './few-at-once.ts';
+import type { Call, CompanyCall } from './routes.ts';
 
 /** The content is a stream where the file may be larger than what fits into memory. */
 export interface ServedFile<Content extends Buffer | Readable = Buffer> {
@@ -22,6 +23,12 @@ export function answerFile<Content extends Buffer | Readable>(
     .header('Content-Disposition', `attachment; filename="${plain}"; filename*=UTF-8''${encoded}`);
   return content;
 }
+
+const fewFiles = fewAtOnce(8, 'Eight of your files are being sent already. Wait until one of them is there.');
+
+/** The same for a file that is kept in the database. Each is read whole, and one person must not fill the memory. */
+export const answerStoredFile = async (call: CompanyCall, read: () => Promise<ServedFile>): Promise<Buffer> =>
+  answerFile(call, await fewFiles(call, read));
 
 /** A PDF that the browser shows in place. */
 export function answerPdf(call: Call, name: string, content: Buffer): Buffer {

@@ -1,6 +1,6 @@
 // Filing receipts and vendor invoices, reviewing them, and attaching them to bills.
 import { actorOf } from '../../../frame/server/audit.ts';
-import { answerFile } from '../../../frame/server/downloads.ts';
+import { answerStoredFile } from '../../../frame/server/downloads.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { receiptExtensions } from '../../common/receipts/receipts.ts';
@@ -52,7 +52,7 @@ export const receiptRoutes: Route[] = [
   {
     method: 'GET',
     path: '/api/receipts/:id/file',
-    handle: async (call) => answerFile(call, await readReceiptFile(call.companyId, receiptId(call))),
+    handle: (call) => answerStoredFile(call, () => readReceiptFile(call.companyId, receiptId(call))),
   },
   {
     method: 'PATCH',

@@ -5,6 +5,7 @@ import { badRequest } from '../../../frame/server/refusal.ts';
 import { isReconcilableSql } from '../../common/account-types.ts';
 import type { JournalView } from '../journal/journal-view.ts';
 import { lineNameSql, partyNameSql } from './journal-read.ts';
+import { countOnce } from './kept-counts.ts';
 
 /** As the page sends them; an empty text sets no condition. */
 export interface EntryFilters {
@@ -74,11 +75,17 @@ export async function findEntries(
     const counted = ways.slice(0, index).map((earlier) => `AND (${earlier}) IS NOT TRUE`);
     return `(SELECT count(*) FROM ${journal.entries} entry WHERE ${where} AND ${way} ${counted.join(' ')})`;
   });
-  const [transactions, counted] = await Promise.all([
-    listEntries(companyId, journal, filters, limit, offset),
-    database.query<{ count: number }>(`SELECT ${counts.join(' + ')} AS count`, values),
-  ]);
-  return { transactions, totalCount: counted.rows[0]!.count };
+  const count = async () => {
+    const { rows } = await database.query<{ count: number }>(`SELECT ${counts.join(' + ')} AS count`, values);
+    return rows[0]!.count;
+  };
+  const transactions = await listEntries(companyId, journal, filters, limit, offset);
+  // A page that isn't full is the last one: a text that few entries hold is looked for only once.
+  const isLast = transactions.length < limit && (transactions.length > 0 || offset === 0);
+  const totalCount = isLast
+    ? offset + transactions.length
+    : await countOnce(database, companyId, [counts, values], count);
+  return { transactions, totalCount };
 }
 
 /** All entries that match, with their lines, a batch at a time: an export has no largest size. */

@@ -9,6 +9,7 @@ import type { RegisterLine } from '../../common/register-line.ts';
 import type { JournalView } from '../journal/journal-view.ts';
 import { partyNameSql } from './journal-read.ts';
 import { entriesWithText, textPattern } from './journal-search.ts';
+import { countOnce } from './kept-counts.ts';
 
 export interface RegisterFilters {
   dateFrom?: string;
@@ -141,17 +142,27 @@ async function findLines(
     // Enough to keep what a large account holds in memory.
     await client.query("SET LOCAL work_mem = '64MB'");
   }
-  // A search reads everything once for both answers; without one each is read from an index of its own accord.
-  const { rows } = await client.query<{ ids: number[]; total_count: number }>(
-    `WITH found AS ${search ? 'MATERIALIZED' : 'NOT MATERIALIZED'} (
-       SELECT id, transaction_date FROM ${journal.lines} line WHERE ${conditions.join(' AND ')}
-     )
-     SELECT (SELECT count(*) FROM found) AS total_count, ARRAY(
-       SELECT id FROM found ORDER BY transaction_date DESC, id DESC LIMIT ${Number(limit)} OFFSET ${Number(offset)}
-     ) AS ids`,
-    values,
-  );
-  return { ids: rows[0]!.ids, totalCount: rows[0]!.total_count };
+  const found = `SELECT id, transaction_date FROM ${journal.lines} line WHERE ${conditions.join(' AND ')}`;
+  const page = `ORDER BY transaction_date DESC, id DESC LIMIT ${Number(limit)} OFFSET ${Number(offset)}`;
+  if (search) {
+    // A search reads everything once for both answers.
+    const { rows } = await client.query<{ ids: number[]; total_count: number }>(
+      `WITH found AS MATERIALIZED (${found})
+       SELECT (SELECT count(*) FROM found) AS total_count, ARRAY(SELECT id FROM found ${page}) AS ids`,
+      values,
+    );
+    return { ids: rows[0]!.ids, totalCount: rows[0]!.total_count };
+  }
+  const { rows } = await client.query<{ id: number }>(`${found} ${page}`, values);
+  const count = async () => {
+    const counted = await client.query<{ count: number }>(`SELECT count(*) FROM (${found}) line`, values);
+    return counted.rows[0]!.count;
+  };
+  return {
+    ids: rows.map((line) => line.id),
+    // Lines are marked as reconciled without a change of the journal.
+    totalCount: await (filters.hideReconciled ? count() : countOnce(client, companyId, [found, values], count)),
+  };
 }
 
 /** Then all entries of the company are looked through sooner than those that have a line on the accounts. */

@@ -132,3 +132,16 @@ test('a register shows the true balance after each line, whatever is filtered ou
   const family = await read('Checking');
   assert.deepEqual([family.lines.length, family.lines.at(-1)[1]], [4, 70]);
 });
+
+test('lists and registers count what is posted and deleted between two looks', async () => {
+  const counts = async () => {
+    const register = await session.get(`/api/register-transactions?accountId=${accounts.Card}`);
+    const list = await session.get(`/api/transactions?accountId=${accounts.Card}&page=1`);
+    return [register, list].map(({ body }) => body.pagination.totalCount);
+  };
+  assert.deepEqual(await counts(), [1, 1]);
+  const taxi = await book(5, 'Travel', 'Card', 8);
+  assert.deepEqual(await counts(), [2, 2]);
+  assert.equal((await session.delete(`/api/transactions/${taxi}`)).status, 200);
+  assert.deepEqual(await counts(), [1, 1]);
+});

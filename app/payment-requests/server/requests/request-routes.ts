@@ -1,7 +1,7 @@
 // The desk: requests with their messages and files, who approves them, and what the company has decided for them.
 import { requireLocalPerson } from '../../../frame/server/access/guards.ts';
 import { authorOf } from '../../../frame/server/audit.ts';
-import { answerFile } from '../../../frame/server/downloads.ts';
+import { answerStoredFile } from '../../../frame/server/downloads.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
 import { recordPayment } from '../payment/record-payment.ts';
 import { payViaZelle } from '../payment/zelle-payment.ts';
@@ -144,7 +144,7 @@ export const requestRoutes: Route[] = [
     method: 'GET',
     path: '/api/tamrix/attachments/:id/download',
     failure: 'Failed to download attachment',
-    handle: async (call) => answerFile(call, await readFile(call.companyId, fileId(call))),
+    handle: (call) => answerStoredFile(call, () => readFile(call.companyId, fileId(call))),
   },
   {
     method: 'DELETE',

@@ -1,7 +1,7 @@
 // Names, jobs and departments are for everybody in the company. All else is for those who run the payroll, and for the
 // employee.
 import { authorOf } from '../../../frame/server/audit.ts';
-import { answerFile } from '../../../frame/server/downloads.ts';
+import { answerStoredFile } from '../../../frame/server/downloads.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { payrollRoles as roles, seesPay } from '../../../ledger/common/pay-readers.ts';
 import {
@@ -145,8 +145,8 @@ export const employeeRoutes: Route[] = [
     path: '/api/employees/:id/documents/:docId',
     roles,
     failure: 'Failed to download document',
-    handle: async (call) =>
-      answerFile(call, await readDocumentFile(call.companyId, employeeId(call), documentId(call))),
+    handle: (call) =>
+      answerStoredFile(call, () => readDocumentFile(call.companyId, employeeId(call), documentId(call))),
   },
   {
     method: 'DELETE',

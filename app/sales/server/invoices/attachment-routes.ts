@@ -1,13 +1,10 @@
 import { authorOf } from '../../../frame/server/audit.ts';
-import { answerFile } from '../../../frame/server/downloads.ts';
-import { fewAtOnce } from '../../../frame/server/few-at-once.ts';
+import { answerStoredFile } from '../../../frame/server/downloads.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { addAttachment, listAttachments, readAttachment, removeAttachment, saveInvoiceNotes } from './attachments.ts';
 
 const invoiceId = (call: CompanyCall, missing = 'Invoice not found') => pathId(call, missing);
 const attachmentId = (call: CompanyCall) => pathId(call, 'Attachment not found', 'attachmentId');
-
-const fewDownloads = fewAtOnce(8, 'Eight of your files are being sent already. Wait until one of them is there.');
 
 export const attachmentRoutes: Route[] = [
   {
@@ -30,10 +27,10 @@ export const attachmentRoutes: Route[] = [
     method: 'GET',
     path: '/api/invoices/:id/attachments/:attachmentId',
     failure: 'Failed to download attachment',
-    handle: async (call) => {
+    handle: (call) => {
       const id = attachmentId(call);
       const ofInvoice = invoiceId(call, 'Attachment not found');
-      return answerFile(call, await fewDownloads(call, () => readAttachment(call.companyId, ofInvoice, id)));
+      return answerStoredFile(call, () => readAttachment(call.companyId, ofInvoice, id));
     },
   },
   {
