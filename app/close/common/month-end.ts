@@ -28,9 +28,13 @@ export interface CheckResult {
   status: CheckStatus;
   summary: string;
   items?: { label: string; ok: boolean; detail: string }[];
-  /** Where it is put right: a view, and a function of the page to call there. */
-  link?: { view: string; action?: string; label: string };
+  /** Where it is put right: a view, and a function of the page to call there. At a place the view shows the month itself. */
+  link?: { view: string; action?: string; place?: Record<string, string>; label: string };
 }
+
+/** Signing off over it is an override. */
+export const isFailing = (check: CheckResult | null | undefined): check is CheckResult =>
+  check?.status === 'fail' || check?.status === 'error';
 
 export const categories = [
   'Banking',

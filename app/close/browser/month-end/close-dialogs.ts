@@ -9,6 +9,7 @@ import { countOf } from '../../../frame/common/words.ts';
 import {
   type CloseState,
   type DecoratedTask,
+  isFailing,
   type NamedMonth,
   shortestNote,
   shortestReason,
@@ -52,7 +53,7 @@ const overrideModal = mountModal({
     const field = textIn(overrideModal);
     const note = field.value.trim();
     if (note.length < shortestNote) return complainAbout(field, 'Add a short explanation.');
-    await changeTask(overridden.id, { done: true, note });
+    await changeTask(overridden.id, { done: true, note, note_before: overridden.note });
     showNotice(`Signed off with an override: ${overridden.title}`, 'warning');
   },
 });
@@ -71,6 +72,9 @@ const lockModal = mountModal({
     const { label } = period;
     const end = formatDateDisplay(period.end);
     const overrides = tasks.filter((task) => task.overridden).map(({ title }) => title);
+    const failing = tasks
+      .filter((task) => task.done_at && !task.overridden && isFailing(task.check))
+      .map(({ title }) => title);
     const isLater = lockDate !== null && lockDate > period.end;
     describe(
       lockModal,
@@ -94,6 +98,11 @@ const lockModal = mountModal({
         ${
           overrides.length > 0
             ? html`<p class="message message-warning">Signed off over a failing check: ${overrides.join('; ')}.</p>`
+            : nothing
+        }
+        ${
+          failing.length > 0
+            ? html`<p class="message message-warning">The check has failed since it was signed off: ${failing.join('; ')}.</p>`
             : nothing
         }`,
       `Lock ${label}`,

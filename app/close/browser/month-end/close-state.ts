@@ -5,6 +5,7 @@ import { navigateView } from '../../../frame/browser/main-app/navigation.ts';
 import { updateCount } from '../../../frame/browser/main-app/sidebar.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
+import { showContent } from '../../../frame/browser/view.ts';
 import type { CheckResult, CloseHistory, CloseState } from '../../common/month-end.ts';
 import { closeCount } from './close-count.ts';
 
@@ -37,6 +38,7 @@ export async function changeTask(id: number, change: Record<string, unknown>): P
   showMonth(await request<CloseState>('PUT', `/api/cfo/close/tasks/${id}`, change));
 }
 
-export function followLink({ view, action }: NonNullable<CheckResult['link']>): void {
-  navigateView(null, view, action);
+export function followLink({ view, action, place }: NonNullable<CheckResult['link']>): void {
+  if (place) void showContent(view, undefined, place);
+  else navigateView(null, view, action);
 }

@@ -20,9 +20,13 @@ addStyles(styles);
 onMonthChanged(async () => {
   if (!pane?.isConnected) return;
   drawAll();
+  await readHistory();
+});
+
+async function readHistory(): Promise<void> {
   const history = await request<CloseHistory>('GET', '/api/cfo/close/history').catch(() => null);
   if (history) takeHistory(history);
-});
+}
 
 export async function render(container: HTMLElement | null): Promise<void> {
   if (!container) return;
@@ -87,6 +91,9 @@ async function load(key = shown.key): Promise<void> {
     shown.month = month;
     if (history) noteHistory(history);
     drawAll();
+    // Looking at a month for the first time opens it, while its history may have been read already.
+    if (history?.months.some(({ key: each, status }) => each === shown.key && status === 'not_started'))
+      await readHistory();
   } catch (error) {
     if (!isAborted(error)) drawInPlace(body, failure(error as Error));
   }

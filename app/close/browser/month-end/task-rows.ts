@@ -6,7 +6,13 @@ import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { RequestError } from '../../../frame/browser/request.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
 import { isCalendarDate } from '../../../frame/common/dates.ts';
-import { type CheckResult, type CloseState, type DecoratedTask, isLockTask } from '../../common/month-end.ts';
+import {
+  type CheckResult,
+  type CloseState,
+  type DecoratedTask,
+  isFailing,
+  isLockTask,
+} from '../../common/month-end.ts';
 import { openOverrideDialog } from './close-dialogs.ts';
 import { changeTask, followLink, onMonthChanged, shown } from './close-state.ts';
 import { checkLook } from './close-text.ts';
@@ -117,13 +123,13 @@ function editNote(id: number | null): void {
   document.querySelector<HTMLElement>('.close-note-form textarea')?.focus();
 }
 
-async function saveNote(event: SubmitEvent, { id }: DecoratedTask): Promise<void> {
+async function saveNote(event: SubmitEvent, { id, note }: DecoratedTask): Promise<void> {
   event.preventDefault();
   const form = event.target as HTMLFormElement;
   const [save] = form.querySelectorAll<HTMLButtonElement>('[type="submit"]');
   save!.disabled = true;
   try {
-    await changeTask(id, { note: form.querySelector('textarea')!.value });
+    await changeTask(id, { note: form.querySelector('textarea')!.value, note_before: note });
     showNotice('Note saved', 'success');
   } catch (error) {
     save!.disabled = false;
@@ -135,8 +141,7 @@ async function saveNote(event: SubmitEvent, { id }: DecoratedTask): Promise<void
 async function tick(box: HTMLInputElement, task: DecoratedTask): Promise<void> {
   const done = box.checked;
   box.checked = !done;
-  const isFailing = task.check?.status === 'fail' || task.check?.status === 'error';
-  if (done && isFailing) return openOverrideDialog(task);
+  if (done && isFailing(task.check)) return openOverrideDialog(task);
   box.disabled = true;
   try {
     await changeTask(task.id, { done });

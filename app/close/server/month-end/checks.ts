@@ -322,7 +322,8 @@ async function checkLedger({ end, journal, sources }: CheckContext): Promise<Fin
       assets !== claims &&
       `the Balance Sheet report shows assets ${money(assets)} against liabilities and equity ${money(claims)}`,
   ].filter((problem) => problem !== false);
-  const link = { view: 'reports', action: 'generateBalanceSheet', label: 'Open Balance Sheet' };
+  const place = { report: 'balance-sheet', asOfDate: end };
+  const link = { view: 'reports', action: 'generateBalanceSheet', place, label: 'Open Balance Sheet' };
   if (problems.length > 0) {
     const text = problems.join('; ');
     return { status: 'fail', summary: `${text.charAt(0).toUpperCase()}${text.slice(1)}.`, link };

@@ -9,8 +9,8 @@ import { database } from '../../../frame/server/database.ts';
 import type { TableRow, Tone } from '../../../reports/common/board-packs/table-model.ts';
 import { periodLabel } from '../../../reports/common/board-packs/table-text.ts';
 import { reportSnapshot } from '../../../reports/server/engine/report-snapshot.ts';
-import type { CheckResult, HistoryMonth } from '../../common/month-end.ts';
-import { monthLabel } from '../../common/month-end.ts';
+import type { HistoryMonth } from '../../common/month-end.ts';
+import { isFailing, monthLabel } from '../../common/month-end.ts';
 import type { BuildPackReport } from '../builders/report-filters.ts';
 import { runChecks } from './checks.ts';
 import { readMonths } from './history.ts';
@@ -43,10 +43,9 @@ function getCloseSummary(
     const tasks = await loadTasks(client, [(await findPeriod(client, companyId, focus.end))!.id]);
     const keys = tasks.map(({ auto_check_key }) => auto_check_key);
     const { results } = await runChecks(companyId, focus, keys, sources);
-    const isException = (check: CheckResult | undefined) => check?.status === 'fail' || check?.status === 'error';
     const exceptions = tasks.flatMap(({ title, auto_check_key, done_at }) => {
       const check = auto_check_key ? results[auto_check_key] : undefined;
-      return isException(check) ? [{ task: title, summary: check!.summary, signed_off: done_at !== null }] : [];
+      return isFailing(check) ? [{ task: title, summary: check!.summary, signed_off: done_at !== null }] : [];
     });
     return { months, lock_date, focus: focus.key, exceptions };
   });

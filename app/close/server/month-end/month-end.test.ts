@@ -103,6 +103,10 @@ test('a month is ticked off, locked, and reopened for a late bill', async () => 
   const unexplained = await tick(books, taskOf(ticked, 'suspense_clear'), { note: ' x ' });
   assert.deepEqual([unexplained.status, unexplained.body.needs_note], [409, true]);
   await finish(books, month);
+  const overridden = `/api/cfo/close/tasks/${taskOf(ticked, 'suspense_clear').id}`;
+  assert.equal((await books.put(overridden, { note: '' })).status, 409, 'An override keeps its explanation');
+  const noted: CloseState = await done(books.put(overridden, { note: 'Mine, too', note_before: null }));
+  assert.equal(taskOf(noted, 'suspense_clear').note, 'Looked at\nMine, too');
   const lockTask = taskOf(ticked, 'period_locked');
   assert.equal((await tick(books, lockTask)).status, 409);
 

@@ -5,18 +5,27 @@ import { fieldsOf, isEmptyField, sanitizeString } from '../../../frame/common/fi
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
-import { type CheckResult, type CloseState, type CloseTask, isLockTask, shortestNote } from '../../common/month-end.ts';
+import {
+  type CheckResult,
+  type CloseState,
+  type CloseTask,
+  isFailing,
+  isLockTask,
+  shortestNote,
+} from '../../common/month-end.ts';
 import { actorLabel } from './close-actor.ts';
 import { checkMonth, describeClose } from './close-state.ts';
 import { boundsOf } from './months.ts';
 import { holdPeriod, refuseClosed } from './periods.ts';
 import { readMember } from './templates.ts';
 
-type TaskRow = Pick<CloseTask, 'id' | 'title' | 'auto_check_key' | 'done_at'> & { period_end: string };
+type TaskRow = Pick<CloseTask, 'id' | 'title' | 'auto_check_key' | 'done_at' | 'note' | 'overridden'> & {
+  period_end: string;
+};
 
 async function loadTaskWithPeriod(client: Runner, companyId: number, taskId: number): Promise<TaskRow> {
   const { rows } = await client.query<TaskRow>(
-    `SELECT task.id, title, auto_check_key, done_at, period_end
+    `SELECT task.id, title, auto_check_key, done_at, note, overridden, period_end
      FROM cfo_close_tasks task JOIN cfo_close_periods period ON period.id = close_period_id
      WHERE company_id = $1 AND task.id = $2`,
     [companyId, taskId],
@@ -43,7 +52,8 @@ export async function updateTask(
     const task = await loadTaskWithPeriod(client, companyId, id);
     const check = (task.auto_check_key && checked.results[task.auto_check_key]) || null;
     const signing = fields.done === undefined ? null : signOff(task, check, fields, author, label);
-    const changed = { ...plain, ...signing?.columns };
+    const changed: Record<string, unknown> = { ...plain, ...signing?.columns };
+    if (plain.note !== undefined) changed.note = keepNote(task, plain.note as string | null, fields);
     if (Object.keys(changed).length === 0) return;
     await client.query(
       `UPDATE cfo_close_tasks task
@@ -74,10 +84,21 @@ async function readTaskColumns(companyId: number, fields: Record<string, unknown
   return columns;
 }
 
+const longestNote = 2000;
+
 function readNote(value: unknown): string | null {
   if (isEmptyField(value)) return null;
   if (typeof value !== 'string') throw badRequest('note must be text');
-  return sanitizeString(value).slice(0, 2000) || null;
+  return sanitizeString(value).slice(0, longestNote) || null;
+}
+
+/** What a colleague has written meanwhile stays, and so does the explanation of an override. */
+function keepNote({ note: stored, overridden }: TaskRow, note: string | null, fields: Record<string, unknown>) {
+  const isNews = fields.note_before !== undefined && stored !== null && stored !== readNote(fields.note_before);
+  const kept = isNews ? [stored, note].filter(Boolean).join('\n').slice(0, longestNote) : note;
+  if (overridden && fields.done !== false && (kept ?? '').length < shortestNote)
+    throw new Refusal(409, 'This task was signed off over a failing check, so it keeps an explanation.');
+  return kept;
 }
 
 function signOff(
@@ -95,7 +116,7 @@ function signOff(
   }
   // Whoever ticked it first has signed it.
   if (task.done_at) return null;
-  const overridden = check?.status === 'fail' || check?.status === 'error';
+  const overridden = isFailing(check);
   const reason = readNote(note);
   if (overridden && (reason ?? '').length < shortestNote)
     throw new Refusal(409, `The automatic check doesn't pass. Add a short explanation to sign it off.`, {
