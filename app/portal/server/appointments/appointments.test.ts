@@ -205,6 +205,8 @@ test('a card pays in advance, or when the work is done', async () => {
   assert.deepEqual(paid.body, { success: true, amount_charged: 17.99 });
   const [prepaid] = await onDay();
   assert.deepEqual([prepaid.status, prepaid.payment_status, prepaid.price], ['confirmed', 'paid', '17.99']);
+  const forAnother = { ...prepaid, customer_id: await addCustomer(school, 'Ana Reyes-Lund') };
+  assert.equal((await school.put(`/api/dovari/appointments/${prepaid.id}`, forAnother)).status, 400);
 
   // Its answer is lost, and nobody comes back to the form.
   gateways.fate = ({ path }) => (path.endsWith('/confirm') ? 'lost' : undefined);

@@ -5,7 +5,7 @@ import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
-import { database, type Transaction, transaction } from '../../../frame/server/database.ts';
+import { database, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { paginationOf, readPaging } from '../../../frame/server/paging.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
@@ -120,6 +120,7 @@ export async function writeAppointment(
   const { customer_id, product_id, appointment_date: day, start_time } = columns;
   const stored = id === null ? null : await holdWithDay(client, companyId, id, day, updatedAt);
   if (id === null) await holdDays(client, companyId, [day]);
+  if (stored && stored.customer_id !== customer_id) await refuseIfPaid(client, companyId, stored.id);
   await requireOwn(client, companyId, { customers: [customer_id], products: [product_id] });
   await requireMember(client, companyId, columns.assigned_user_id);
   // Notes are added to a cancelled one, too, when somebody else has its time already.
@@ -167,6 +168,14 @@ async function holdWithDay(
 function refuseWhileCharged({ awaits_payment }: AppointmentRow): void {
   if (awaits_payment)
     throw new Refusal(409, 'The card for this appointment is being charged. Please try again in a few minutes.');
+}
+
+/** Another customer's invoice could not take the payment, and would be asked for again. */
+async function refuseIfPaid(client: Transaction, companyId: number, id: number): Promise<void> {
+  if ((await findAppointment(companyId, id, client)).payment_status !== 'paid') return;
+  const sentence =
+    'The payment belongs to the customer of this appointment. Pay it back first, or make a new appointment for somebody else.';
+  throw badRequest(sentence);
 }
 
 async function requireMember(client: Transaction, companyId: number, userId: number | null): Promise<void> {
@@ -223,8 +232,12 @@ export async function deleteAppointment({ companyId, actor }: Author, id: number
 export const holdAppointment = (client: Transaction, companyId: number, id: number): Promise<AppointmentRow> =>
   holdRecord<AppointmentRow>(client, 'appointments', companyId, id, undefined, missing);
 
-export async function findAppointment(companyId: number, id: number): Promise<AppointmentRow> {
-  const { rows } = await database.query<AppointmentRow>(
+export async function findAppointment(
+  companyId: number,
+  id: number,
+  client: Runner = database,
+): Promise<AppointmentRow> {
+  const { rows } = await client.query<AppointmentRow>(
     `SELECT appointment.*, ${paymentStatusSql} FROM appointments appointment WHERE id = $1 AND company_id = $2`,
     [id, companyId],
   );

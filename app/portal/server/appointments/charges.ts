@@ -2,6 +2,7 @@
 // whoever learns of that: the request itself, or a job after a lost answer.
 
 import { dovariReadOnlyGuard } from '../../../connectors/server/dovari-conflicts.ts';
+import { formatDateOnPaper } from '../../../frame/common/dates.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { toCents } from '../../../frame/common/money.ts';
@@ -163,7 +164,7 @@ async function pay(author: Author, appointment: AppointmentRow, card: string, re
   );
   const depositAccountId = await subscriptionDepositAccountId(database, companyId, stripe.gateway);
   if (depositAccountId === null) throw badRequest('Choose a deposit account for the Stripe gateway first');
-  const words = `Appointment on ${appointment_date}`;
+  const words = `Appointment on ${formatDateOnPaper(appointment_date)}`;
   await chargeCard(author, stripe, {
     requestKey,
     paymentMethodId: card,
@@ -195,8 +196,10 @@ export async function payAppointment(
   isTaken: boolean,
 ): Promise<void> {
   if (appointmentId === undefined) return;
+  // Whoever has paid is its customer, also when somebody has changed that while the card was charged.
   const { rows } = await client.query<{ invoice_id: number | null }>(
     `UPDATE appointments SET payment_status = 'paid', payment_id = $3, awaits_payment = FALSE, updated_at = now(),
+       customer_id = (SELECT customer_id FROM customer_payments WHERE id = $3),
        status = CASE WHEN awaits_payment AND status = 'scheduled' THEN 'confirmed' ELSE status END
      WHERE id = $1 AND company_id = $2 AND payment_status <> 'paid' RETURNING invoice_id`,
     [appointmentId, author.companyId, paymentId],
