@@ -34,19 +34,10 @@ async function keep(templates: readonly DemoTemplate[]): Promise<void> {
   await removeVisitors();
   await tellStories([RIVERSTONE_CONSULTING]);
   await fillPool();
-  for (const template of templates) await tellIfPossible(template);
+  await tellStories(templates).catch((error) => console.error('Not every story could be told:', error));
   await renewShared();
   await recycleOutdated();
   await fillPool();
-}
-
-/** What a story lacks keeps no other company from being fresh. */
-async function tellIfPossible(template: DemoTemplate): Promise<void> {
-  try {
-    await tellStories([template]);
-  } catch (error) {
-    console.error(`${template.name} could not be told:`, error);
-  }
 }
 
 /** Once a day, after the last story. */

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { demoAiTracker } from '../../frame/server/demo.ts';
+import { askedInDemo, demoAiTracker } from '../../frame/server/demo.ts';
 import { _checkDemoRateLimit, _demoRateLimiter, DEMO_BOT_UA_RE } from './entry-limits.ts';
 import { etDateKey, formatET } from './statistics.ts';
 
@@ -29,6 +29,19 @@ test('the assistant answers an address ten times a day, and everybody together s
   assert.match(String(Object(ask('192.0.2.2')).reason), /daily usage limit/);
   demoAiTracker.dailyDate = '2020-01-01';
   assert.equal(ask('192.0.2.1').remaining, 9);
+});
+
+test('neither many questions at once nor endless steps get past the limit', async () => {
+  process.env.DEMO_MODE = 'true';
+  const ask = (isFurtherStep: boolean) => askedInDemo({ ip: '192.0.2.9', isFurtherStep }, async () => 'answer');
+  const countAnswers = async (asked: Promise<string>[]) =>
+    (await Promise.allSettled(asked)).filter(({ status }) => status === 'fulfilled').length;
+  demoAiTracker.dailyCount = 0;
+  const failing = askedInDemo({ ip: '192.0.2.9', isFurtherStep: false }, () => Promise.reject(new Error('No service')));
+  await assert.rejects(failing, /No service/);
+  assert.equal(await countAnswers(Array.from({ length: 30 }, () => ask(false))), 10);
+  assert.equal(await countAnswers(Array.from({ length: 300 }, () => ask(true))), 190);
+  delete process.env.DEMO_MODE;
 });
 
 test('people are no crawlers', () => {

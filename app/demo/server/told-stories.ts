@@ -13,22 +13,39 @@ import type { DemoTemplate } from './templates/template.ts';
 const storyteller = 'demo-storyteller';
 const tellingLock = 7_301_049;
 
-/** Tells what hasn't been told today. Who comes meanwhile waits, and finds it done. */
+/** A story mostly waits for the database. More of them at once would keep visitors waiting. */
+const toldAtOnce = 3;
+
+/**
+ * Tells what hasn't been told today. Who comes meanwhile waits, and finds it done. What one story lacks keeps no other from
+ * being told; the first failure is thrown in the end.
+ */
 export async function tellStories(templates: readonly DemoTemplate[]): Promise<void> {
   await withOwnConnection(async (client) => {
     await client.query('SELECT pg_advisory_lock($1)', [tellingLock]);
-    for (const template of templates) if (!(await isToldToday(template))) await tellAnew(template);
+    const { rows } = await query<{ story: string }>('SELECT story FROM demo_stories WHERE told_on = $1', [
+      todayLocal(),
+    ]);
+    const untold = templates.filter(({ key }) => !rows.some(({ story }) => story === key));
+    if (untold.length === 0) return;
+    const storyteller = await openStoryteller();
+    await removeAbandoned(storyteller.actor.id);
+    const failures: unknown[] = [];
+    const tellNext = async () => {
+      for (let template = untold.shift(); template; template = untold.shift())
+        await tellAnew(template, storyteller).catch((error) => failures.push(error));
+    };
+    await Promise.all(Array.from({ length: toldAtOnce }, tellNext));
+    if (failures.length > 0) throw failures[0];
   });
 }
 
-async function isToldToday({ key }: DemoTemplate): Promise<boolean> {
-  const { rowCount } = await query('SELECT FROM demo_stories WHERE story = $1 AND told_on = $2', [key, todayLocal()]);
-  return rowCount > 0;
+interface Storyteller {
+  actor: Actor;
+  token: string;
 }
 
-async function tellAnew(template: DemoTemplate): Promise<void> {
-  const { actor, token } = await openStoryteller();
-  await removeAbandoned(actor.id);
+async function tellAnew(template: DemoTemplate, { actor, token }: Storyteller): Promise<void> {
   const { id } = await transaction((client) => openCompany(client, companyOf(template), true, actor));
   const today = todayLocal();
   const others = await tellStory({ token, monthCount: numberSetting('DEMO_MONTHS', 12), seed: 7 }, id, template);
@@ -56,7 +73,7 @@ function companyOf(template: DemoTemplate) {
   };
 }
 
-async function openStoryteller(): Promise<{ actor: Actor; token: string }> {
+async function openStoryteller(): Promise<Storyteller> {
   return transaction(async (client) => {
     const { rows } = await client.query<{ id: number }>('SELECT id FROM users WHERE username = $1', [storyteller]);
     // No password has this as its digest.

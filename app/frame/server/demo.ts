@@ -29,9 +29,13 @@ export function describeDemo(): Record<string, unknown> {
 
 type Allowance = { allowed: true; remaining: number } | { allowed: false; reason: string; remaining?: 0 };
 
+/** As many as the assistant ever takes for one question after the first. */
+const furtherSteps = 19;
+
 /** Counts what visitors ask the language model, in the memory of this server. */
 export const demoAiTracker = {
   ipCounts: new Map<string, number>(),
+  stepCounts: new Map<string, number>(),
   dailyCount: 0,
   dailyDate: todayLocal(),
   MAX_PER_IP: numberSetting('DEMO_AI_MAX_PER_IP', 10),
@@ -42,6 +46,7 @@ export const demoAiTracker = {
       this.dailyDate = todayLocal();
       this.dailyCount = 0;
       this.ipCounts.clear();
+      this.stepCounts.clear();
     }
     const count = this.ipCounts.get(ip) ?? 0;
     if (this.dailyCount >= this.MAX_DAILY)
@@ -57,14 +62,40 @@ export const demoAiTracker = {
     this.ipCounts.set(ip, (this.ipCounts.get(ip) ?? 0) + 1);
     this.dailyCount += 1;
   },
+
+  takeBack(ip: string): void {
+    this.ipCounts.set(ip, Math.max(0, (this.ipCounts.get(ip) ?? 0) - 1));
+    this.dailyCount = Math.max(0, this.dailyCount - 1);
+  },
+
+  /** False when the address has asked nothing to which one more step could belong. */
+  takeStep(ip: string): boolean {
+    const taken = this.stepCounts.get(ip) ?? 0;
+    if (taken >= (this.ipCounts.get(ip) ?? 0) * furtherSteps) return false;
+    this.stepCounts.set(ip, taken + 1);
+    return true;
+  },
 };
 
+export interface DemoQuestion {
+  ip: string;
+  /** The page says that this belongs to a question which was counted. */
+  isFurtherStep: boolean;
+  signal?: AbortSignal;
+}
+
 /** Lets a visitor ask the language model, or says why not. */
-export async function askedInDemo<T>(ip: string, ask: () => Promise<T>): Promise<T> {
-  if (!isDemoMode()) return ask();
+export async function askedInDemo<T>({ ip, isFurtherStep, signal }: DemoQuestion, ask: () => Promise<T>): Promise<T> {
+  if (!isDemoMode() || (isFurtherStep && demoAiTracker.takeStep(ip))) return ask();
   const allowance = demoAiTracker.check(ip);
   if (!allowance.allowed) throw new Refusal(429, allowance.reason, { errorType: 'rate_limited' });
-  const answer = await ask();
+  // Before the answer is there, or any number of questions would pass at once.
   demoAiTracker.record(ip);
-  return answer;
+  try {
+    return await ask();
+  } catch (error) {
+    // An answer that nobody waited for has cost as much as any other.
+    if (!signal?.aborted) demoAiTracker.takeBack(ip);
+    throw error;
+  }
 }

@@ -78,7 +78,8 @@ export interface ModelAnswer {
 export async function askLanguageModel(question: ModelQuestion): Promise<ModelAnswer> {
   const config = question.config ?? (await getAgentConfig());
   const ask = () => (usesOwnKey(config) ? askWithOwnKey(config, question) : askIncludedModel(question));
-  return question.isNewTurn === false ? ask() : askedInDemo(currentActor()?.ip ?? '', ask);
+  const { isNewTurn, signal } = question;
+  return askedInDemo({ ip: currentActor()?.ip ?? '', isFurtherStep: isNewTurn === false, signal }, ask);
 }
 
 export const usesOwnKey = ({ byo_enabled, api_key }: AgentConfig): boolean => byo_enabled && Boolean(api_key);

@@ -1,6 +1,7 @@
 // Speaks a short text with the voice of a character: through the installation's own key for the speech service, else through the maker's.
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { type CloudAnswer, callCloud, fetchWithRetry, isKnownToCloud } from '../../../frame/server/cloud.ts';
+import { refuseInDemo } from '../../../frame/server/demo.ts';
 import { badRequest, forbidden, Refusal } from '../../../frame/server/refusal.ts';
 import type { Route } from '../../../frame/server/routes.ts';
 import { speechModelUrl } from '../../../frame/server/speech-model.ts';
@@ -49,7 +50,8 @@ export const speechRoutes: Route[] = [
 const silent = (answer: CloudAnswer | null) =>
   new Refusal(answer?.status === 429 ? 429 : 502, 'Voice service unavailable', { errorType: 'service_unavailable' });
 
-function askSpeechService(key: string, text: string, voice: string, rate: unknown, signal: AbortSignal) {
+async function askSpeechService(key: string, text: string, voice: string, rate: unknown, signal: AbortSignal) {
+  refuseInDemo('The voice service');
   const region = process.env.AZURE_SPEECH_REGION || 'eastus';
   const address = process.env.AZURE_SPEECH_URL || `https://${region}.tts.speech.microsoft.com`;
   const headers = {

@@ -5,6 +5,7 @@ import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { localDateStr } from '../../../frame/common/local-dates.ts';
 import { fetchWithRetry } from '../../../frame/server/cloud.ts';
 import { database } from '../../../frame/server/database.ts';
+import { refuseInDemo } from '../../../frame/server/demo.ts';
 import { decrypt } from '../../../frame/server/encryption.ts';
 import type { ConnectionRow, Fields } from '../runtime/connector.ts';
 import { addEvents } from '../runtime/events.ts';
@@ -22,6 +23,7 @@ export async function findPayouts(connection: ConnectionRow): Promise<'scope_mis
   // The token must reach nobody but Shopify.
   if (!token || !/^[a-z0-9][a-z0-9-]*\.myshopify\.com$/i.test(store)) return 'no_token';
   const ask = async (path: string): Promise<Fields | null> => {
+    refuseInDemo('A shop');
     const address = process.env.SHOPIFY_API_URL || `https://${store}`;
     const request = { headers: { 'X-Shopify-Access-Token': token } };
     const { ok, status, body } = await fetchWithRetry(`${address}/admin/api/${version}/${path}`, request, {

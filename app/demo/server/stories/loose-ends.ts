@@ -12,13 +12,14 @@ export async function leaveLooseEnds(teller: Teller, cast: Cast): Promise<void> 
   await prepareCheck(teller);
 }
 
-async function sellAtTheCounter(teller: Teller, { customers, products }: Cast): Promise<void> {
+async function sellAtTheCounter(teller: Teller, { customers, products, salesTax }: Cast): Promise<void> {
   const cheapest = products.toSorted((one, other) => one.price - other.price)[0]!;
   for (const daysAgo of [9, 6, 2])
     await teller.post('sales-receipts', {
       ...{ receipt_date: addDays(teller.today, -daysAgo), payment_method: 'Credit Card' },
       ...{ customer_id: customers[daysAgo % customers.length], deposit_account_id: teller.account('1000') },
       items: [{ product_id: cheapest.id, description: cheapest.name, quantity: 1, unit_price: cheapest.price }],
+      ...salesTax,
     });
 }
 

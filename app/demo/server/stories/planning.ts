@@ -102,7 +102,7 @@ export async function borrowAndInsure(teller: Teller): Promise<void> {
 }
 
 export async function plan(teller: Teller): Promise<void> {
-  await planBudget(teller);
+  await planBudgets(teller);
   const { post } = teller;
   await post('forecasts', { name: 'Cash for the next quarter', payment_lag_mode: 'due_date', is_default: true });
   await post('cfo/covenants', { lender: 'First Savings Bank', metric: 'min_cash', threshold: 10_000 });
@@ -113,16 +113,23 @@ export async function plan(teller: Teller): Promise<void> {
     await post('scheduled-tasks', { task_name, task_type: 'custom', schedule_type: 'monthly', schedule_day });
 }
 
-async function planBudget(teller: Teller): Promise<void> {
-  const year = teller.today.slice(0, 4);
+/** Also of the year before, which most of the story is about when a year has just begun. */
+async function planBudgets(teller: Teller): Promise<void> {
+  const years = new Set([teller.months[0]!.slice(0, 4), teller.today.slice(0, 4)]);
+  for (const year of years) await planBudget(teller, year);
+}
+
+async function planBudget(teller: Teller, year: string): Promise<void> {
   const budget = await teller.post('budgets', {
     ...{ name: `${year} Annual Budget`, fiscal_year: Number(year), period_type: 'monthly', status: 'active' },
     ...{ start_date: `${year}-01-01`, end_date: `${year}-12-31` },
     notes: `Annual operating budget for ${teller.template.name}`,
   });
   const months = Array.from({ length: 12 }, (_, index) => addMonths(`${year}-01-01`, index));
+  const { monthly, purchases = [] } = teller.template;
+  const planned = Object.entries(monthly).filter(([number]) => number >= '4000');
   const amounts = new Map<number, number>();
-  for (const [number, amount] of Object.entries(teller.template.monthly))
+  for (const [number, amount] of [...planned, ...purchases.map((bill) => [bill.account, bill.amount] as const)])
     amounts.set(teller.account(number), (amounts.get(teller.account(number)) ?? 0) + amount);
   const lines = [...amounts].flatMap(([account_id, amount]) =>
     months.map((period_start) => ({

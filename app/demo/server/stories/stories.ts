@@ -6,6 +6,7 @@ import { leaveLooseEnds } from './loose-ends.ts';
 import { creditVendors, memorize, order, writeEstimates } from './papers.ts';
 import { type Cast, introduce } from './people-and-things.ts';
 import { borrowAndInsure, buyAssets, plan } from './planning.ts';
+import { countGoods } from './stock.ts';
 import { openTeller, type Teller, type Telling } from './teller.ts';
 import {
   build,
@@ -50,6 +51,7 @@ export async function tellStory(telling: Telling, companyId: number, template: D
   await askForMoney(teller, cast);
   await agreeOnService(teller, cast);
   await leaveLooseEnds(teller, cast);
+  await countGoods(teller, cast);
   await plan(teller);
   await bringBankLines(teller);
   return Array.isArray(others) ? others : [];

@@ -1,10 +1,12 @@
 // What companies have beside the books of a firm: donors, clients' money, jobs, trips, flats, children.
 import { addDays, addMonths } from '../../../frame/common/dates.ts';
+import type { DemoFund } from '../templates/template.ts';
 import { type Cast, idOf } from './people-and-things.ts';
 import { cents, dayOf, type Teller } from './teller.ts';
 
 export async function raiseMoney(teller: Teller): Promise<void> {
   const { post } = teller;
+  const { generosity = 1 } = teller.template;
   for (const name of ['Food Security', 'Outreach']) await post('nonprofit-programs', { name });
   const restriction = idOf(
     await post('donor-restrictions', {
@@ -21,7 +23,7 @@ export async function raiseMoney(teller: Teller): Promise<void> {
       const contribution_date = dayOf(month, 4 + index * 6);
       if (contribution_date > teller.today) return;
       await post('contributions', {
-        ...{ donor_id, contribution_date, amount: [150, 80, 2500, 45][index] },
+        ...{ donor_id, contribution_date, amount: [150, 80, 2500, 45][index]! * generosity },
         ...{ deposit_account_id: teller.account('1000'), income_account_id: teller.account('4050') },
         ...(index === 2 && { donor_restriction_id: restriction }),
       });
@@ -44,10 +46,11 @@ export async function worship(teller: Teller): Promise<void> {
     sunday <= teller.today;
     sunday = addDays(sunday, 14)
   ) {
+    const loose = { loose_cash: 900 + teller.random(600), loose_cash_fund_id: funds[0]!.id };
     const gifts = members.map((donor_id, index) => ({
-      ...{ donor_id, fund_id: funds[index % funds.length]!.id, amount: 40 + teller.random(12) * 10 },
+      ...{ donor_id, fund_id: funds[index % funds.length]!.id, amount: 150 + teller.random(20) * 20 },
     }));
-    const offering = { batch_date: sunday, deposit_account_id: teller.account('1000'), gifts };
+    const offering = { batch_date: sunday, deposit_account_id: teller.account('1000'), gifts, ...loose };
     await teller.post(`church/batches/${idOf(await teller.post('church/batches', offering))}/post`);
   }
 }
@@ -98,19 +101,30 @@ export async function sellTravel(teller: Teller, { customers }: Cast): Promise<v
     await post('travel/supplier-commission-rates', { supplier_value_id, default_commission_percent: 12 });
     suppliers.push(supplier_value_id);
   }
-  for (let trip = 0; trip < 9; trip += 1) {
-    const travel_start = addDays(today, -80 + trip * 16);
+  for (let trip = 0; trip < 24; trip += 1) {
+    const travel_start = addDays(today, -320 + trip * 16);
     const { booking } = await post('travel/bookings', {
       ...{ sales_rep_id: agents[trip % 2], supplier_value_id: suppliers[trip % 3], travel_start },
       ...{ guest_name: teller.template.customers[trip % 7]!.name, customer_id: customers[trip % 7] },
-      gross_trip_cost: 1800 + teller.random(40) * 100,
+      gross_trip_cost: 3200 + teller.random(140) * 100,
     });
-    if (trip > 3) continue;
+    if (trip > 18) continue;
     await post(`travel/bookings/${booking.id}/receive-commission`, {
       ...{ deposit_account_id: teller.account('1000'), received_date: addDays(travel_start, 10) },
       amount_received: Number(booking.commission_amount),
     });
+    if (trip % 9 !== 8) continue;
+    for (const sales_rep_id of agents) await payAgent(teller, sales_rep_id, addDays(travel_start, 12));
   }
+}
+
+/** All that suppliers have paid for the agent's trips until now. */
+async function payAgent({ get, post, account }: Teller, sales_rep_id: number, payment_date: string): Promise<void> {
+  const { bookings }: { bookings: { id: number }[] } = await get(`travel/payouts/preview?sales_rep_id=${sales_rep_id}`);
+  await post('travel/payouts', {
+    ...{ sales_rep_id, payment_date, bank_account_id: account('1000'), payment_method: 'Bank Transfer' },
+    booking_ids: bookings.map(({ id }) => id),
+  });
 }
 
 export async function sellAndLetHomes(teller: Teller, { customers, vendors }: Cast): Promise<void> {
@@ -166,8 +180,27 @@ export async function careForChildren(teller: Teller, { customers }: Cast): Prom
       ...(index === 5 && { subsidy_agency_customer_id: customers[6], subsidy_monthly_amount: 400 }),
     });
   }
-  for (const month of teller.months.slice(-2))
-    await post('preschool/tuition-run', { month: month.slice(0, 7), preview: false, status: 'unpaid' });
+  for (const month of teller.months) {
+    const { created } = await post('preschool/tuition-run', {
+      month: month.slice(0, 7),
+      preview: false,
+      status: 'unpaid',
+    });
+    const payment_date = dayOf(month, 6);
+    if (payment_date > teller.today) continue;
+    for (const { invoice_id } of created) {
+      // One family is always late.
+      if (month === teller.months.at(-2) && invoice_id === created[0].invoice_id) continue;
+      const amount = Number((await teller.get(`invoices/${invoice_id}`)).total_amount);
+      const payment = {
+        amount,
+        payment_date,
+        payment_method: 'Bank Transfer',
+        deposit_account_id: teller.account('1000'),
+      };
+      await post(`invoices/${invoice_id}/payment`, payment);
+    }
+  }
 }
 
 export async function build(teller: Teller, { customers, vendors }: Cast): Promise<void> {
@@ -207,28 +240,33 @@ export async function openFunds(teller: Teller): Promise<number[]> {
   const group = { name: `${template.name} — Funds`, parent_company_id: teller.companyId };
   await post('consolidation-groups', { ...group, group_type: 'government_entity', fund_accounting_enabled: true });
   const ids: number[] = [];
-  for (const { name, fund_type } of template.funds ?? []) {
-    const id = idOf(await post('funds', { name, fund_type }));
-    await keepFund(await teller.inCompany(id));
+  for (const fund of template.funds ?? []) {
+    const id = idOf(await post('funds', { name: fund.name, fund_type: fund.fund_type }));
+    await keepFund(await teller.inCompany(id), fund);
     ids.push(id);
   }
   return ids;
 }
 
-async function keepFund(fund: Teller): Promise<void> {
-  const accounts: { id: number; account_name: string; account_type: string }[] = await fund.get('accounts');
-  const of = (type: string) => accounts.find((account) => account.account_type === type)!.id;
-  const [bank, income, expense] = [of('Bank'), of('Income'), of('Expense')];
+async function keepFund(fund: Teller, { revenue, spending: [expense, purpose] }: DemoFund): Promise<void> {
+  await fund.post('transactions', {
+    ...{ transaction_date: addDays(fund.months[0]!, -1), description: 'Opening balances' },
+    entries: [
+      { account_id: fund.account('1000'), debit: revenue * 3 },
+      { account_id: fund.account('3000'), credit: revenue * 3 },
+    ],
+  });
+  const part = (share: number, spread: number) => cents(revenue * (share + fund.random(spread) / 100));
   for (const month of fund.months)
     for (const [day, description, debited, credited, amount] of [
-      [5, 'Revenue of the month', bank, income, 8200 + fund.random(20) * 100],
-      [21, 'Materials and labor', expense, bank, 6100 + fund.random(15) * 100],
+      [5, 'Revenue of the month', '1000', '4000', part(0.9, 20)],
+      [21, purpose, expense, '1000', part(0.8, 20)],
     ] as const) {
       const transaction_date = dayOf(month, day);
       if (transaction_date > fund.today) return;
       const entries = [
-        { account_id: debited, debit: amount },
-        { account_id: credited, credit: amount },
+        { account_id: fund.account(debited), debit: amount },
+        { account_id: fund.account(credited), credit: amount },
       ];
       await fund.post('transactions', { transaction_date, description, entries });
     }

@@ -51,7 +51,17 @@ export const RIVERSTONE_CONSULTING: DemoTemplate = {
     ['Executive coaching', 'Monthly coaching meetings', 2500],
   ]),
   accounts: { 4000: 'Consulting Revenue', 4010: 'Training Revenue', 6200: 'Office Supplies' },
-  monthly: { 4000: 45_000, 4010: 8000, 6000: 25_000, 6100: 4500, 6200: 500, 6300: 1200, 6500: 2000, 6600: 1500 },
+  monthly: {
+    4000: 45_000,
+    4010: 8000,
+    6000: 25_000,
+    6100: 4500,
+    6200: 500,
+    6300: 1200,
+    6500: 2000,
+    6600: 1500,
+    3000: 9000,
+  },
 };
 
 export const COASTAL_OUTFITTERS: DemoTemplate = {
@@ -96,7 +106,8 @@ export const COASTAL_OUTFITTERS: DemoTemplate = {
   classes: ['Store', 'Wholesale', 'Online'],
   locations: ['Old Port Store', 'Portland Warehouse'],
   accounts: { 4000: 'Store Sales', 4010: 'Wholesale' },
-  monthly: { 4000: 26_000, 4010: 24_000, 6000: 14_300, 6100: 3800, 6200: 400, 6300: 600, 6500: 500, 6600: 1800 },
+  monthly: { 4000: 48_000, 4010: 30_000, 6000: 14_300, 6100: 3800, 6200: 400, 6300: 600, 6500: 500, 6600: 1800 },
+  salesTax: 5.5,
 };
 
 export const PINEPOINT_BUILDERS: DemoTemplate = {
@@ -138,7 +149,21 @@ export const PINEPOINT_BUILDERS: DemoTemplate = {
   classes: ['Residential', 'Commercial'],
   locations: ['Denver Yard', 'Boulder'],
   accounts: { 4000: 'Construction Revenue', 4010: 'Service Calls' },
-  monthly: { 4000: 82_000, 4010: 6000, 6000: 21_000, 6100: 3600, 6200: 600, 6300: 900, 6500: 1400, 6600: 900 },
+  monthly: {
+    4000: 82_000,
+    4010: 6000,
+    6000: 21_000,
+    6100: 3600,
+    6200: 600,
+    6300: 900,
+    6500: 1400,
+    6600: 900,
+    3000: 7000,
+  },
+  purchases: [
+    { vendor: 0, day: 4, account: '5000', description: 'Lumber and hardware', amount: 31_000 },
+    { vendor: 6, day: 16, account: '5000', description: 'Electrical subcontract', amount: 24_000 },
+  ],
 };
 
 export const BRIGHTLOOP_SOFTWARE: DemoTemplate = {
@@ -180,7 +205,17 @@ export const BRIGHTLOOP_SOFTWARE: DemoTemplate = {
   ]),
   classes: ['Subscriptions', 'Services'],
   accounts: { 4000: 'Subscription Revenue', 4010: 'Service Revenue' },
-  monthly: { 4000: 68_000, 4010: 14_000, 6000: 38_500, 6100: 6200, 6200: 450, 6300: 7200, 6500: 1800, 6600: 5200 },
+  monthly: {
+    4000: 68_000,
+    4010: 14_000,
+    6000: 38_500,
+    6100: 6200,
+    6200: 450,
+    6300: 7200,
+    6500: 1800,
+    6600: 5200,
+    3000: 6000,
+  },
 };
 
 export const MAPLE_VINE_BISTRO: DemoTemplate = {
@@ -221,7 +256,22 @@ export const MAPLE_VINE_BISTRO: DemoTemplate = {
   ]),
   classes: ['Dining Room', 'Catering', 'Bar'],
   accounts: { 4000: 'Dining Room Sales', 4010: 'Catering' },
-  monthly: { 4000: 38_000, 4010: 9000, 6000: 15_000, 6100: 4900, 6200: 700, 6300: 350, 6500: 200, 6600: 900 },
+  monthly: {
+    4000: 38_000,
+    4010: 9000,
+    6000: 15_000,
+    6100: 4900,
+    6200: 700,
+    6300: 350,
+    6500: 200,
+    6600: 900,
+    3000: 3000,
+  },
+  purchases: [
+    { vendor: 0, day: 5, account: '5000', description: 'Produce, meat and dairy', amount: 9600 },
+    { vendor: 6, day: 12, account: '5000', description: 'Fish and shellfish', amount: 4700 },
+  ],
+  salesTax: 7,
 };
 
 export const OAKRIDGE_ACCOUNTING: DemoTemplate = {
@@ -263,5 +313,15 @@ export const OAKRIDGE_ACCOUNTING: DemoTemplate = {
   ]),
   classes: ['Tax', 'Bookkeeping', 'Advisory'],
   accounts: { 4000: 'Accounting Fees', 4010: 'Tax Preparation Fees' },
-  monthly: { 4000: 36_000, 4010: 14_000, 6000: 24_300, 6100: 3900, 6200: 450, 6300: 1700, 6500: 600, 6600: 700 },
+  monthly: {
+    4000: 36_000,
+    4010: 14_000,
+    6000: 24_300,
+    6100: 3900,
+    6200: 450,
+    6300: 1700,
+    6500: 600,
+    6600: 700,
+    3000: 8000,
+  },
 };

@@ -80,7 +80,17 @@ export const HARLOW_LAW: DemoTemplate = {
   classes: ['Litigation', 'Business', 'Estates'],
   locations: ['State Street', 'Courthouse'],
   accounts: { 4000: 'Legal Fees', 4010: 'Flat Fees' },
-  monthly: { 4000: 46_000, 4010: 7000, 6000: 26_000, 6100: 3800, 6200: 400, 6300: 900, 6500: 700, 6600: 500 },
+  monthly: {
+    4000: 46_000,
+    4010: 7000,
+    6000: 26_000,
+    6100: 3800,
+    6200: 400,
+    6300: 900,
+    6500: 700,
+    6600: 500,
+    3000: 9000,
+  },
 };
 
 export const WAYFARER_TRAVEL: DemoTemplate = {
@@ -112,7 +122,7 @@ export const WAYFARER_TRAVEL: DemoTemplate = {
   classes: ['Cruises', 'Tours', 'Corporate'],
   locations: ['Brickell Office', 'Home Agents'],
   accounts: { 4000: 'Planning Fees', 4010: 'Service Fees' },
-  monthly: { 4000: 17_000, 4010: 2600, 6000: 8300, 6100: 2400, 6200: 200, 6300: 450, 6500: 600, 6600: 900 },
+  monthly: { 4000: 14_500, 4010: 2600, 6000: 8300, 6100: 2400, 6200: 200, 6300: 450, 6500: 600, 6600: 900, 3000: 1000 },
 };
 
 export const FOOTHILL_REALTY: DemoTemplate = {
@@ -144,7 +154,17 @@ export const FOOTHILL_REALTY: DemoTemplate = {
   classes: ['Sales', 'Rentals'],
   locations: ['Front Street', 'North End'],
   accounts: { 4000: 'Management Fees', 4010: 'Appraisals' },
-  monthly: { 4000: 21_000, 4010: 1900, 6000: 10_250, 6100: 2600, 6200: 250, 6300: 500, 6500: 400, 6600: 1600 },
+  monthly: {
+    4000: 21_000,
+    4010: 1900,
+    6000: 10_250,
+    6100: 2600,
+    6200: 250,
+    6300: 500,
+    6500: 400,
+    6600: 1600,
+    3000: 2500,
+  },
 };
 
 export const LITTLE_SPROUTS: DemoTemplate = {
@@ -177,5 +197,5 @@ export const LITTLE_SPROUTS: DemoTemplate = {
   classes: ['Preschool', 'Summer Camp'],
   locations: ['Yakima Avenue'],
   accounts: { 4000: 'Camps and Care', 4010: 'Classes' },
-  monthly: { 4000: 15_500, 4010: 1400, 6000: 11_000, 6100: 1900, 6200: 300, 6300: 180, 6500: 100, 6600: 250 },
+  monthly: { 4000: 9500, 4010: 1400, 6000: 11_000, 6100: 1900, 6200: 300, 6300: 180, 6500: 100, 6600: 250 },
 };

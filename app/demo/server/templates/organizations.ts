@@ -36,7 +36,7 @@ export const COMMUNITY_FOOD_BANK: DemoTemplate = {
     'University Dining',
     'Willy Street Neighbors',
   ]),
-  vendors: parties(madison, 20, usualVendors('Madison')),
+  vendors: parties(madison, 20, [...usualVendors('Madison'), 'Dane County Growers']),
   employees: staff(madison, 'Community Food Bank', [
     ['Grace', 'Olson', 'Programs', 'Executive Director', 72_000],
     ['Miguel', 'Santos', 'Warehouse', 'Warehouse Manager', 48_000],
@@ -50,8 +50,9 @@ export const COMMUNITY_FOOD_BANK: DemoTemplate = {
   ]),
   classes: ['Programs', 'Administration', 'Fundraising'],
   locations: ['Main Warehouse', 'Southside Pantry'],
-  accounts: { 4000: 'Program Service Fees', 4010: 'Storage Fees' },
+  accounts: { 4000: 'Program Service Fees', 4010: 'Storage Fees', 5000: 'Cost of Food' },
   monthly: { 4000: 19_000, 4010: 4000, 6000: 13_500, 6100: 2900, 6200: 600, 6300: 300, 6500: 450, 6600: 500 },
+  purchases: [{ vendor: 7, day: 10, account: '5000', description: 'Food from growers', amount: 2600 }],
 };
 
 export const YOUTH_MENTORSHIP_NETWORK: DemoTemplate = {
@@ -84,6 +85,7 @@ export const YOUTH_MENTORSHIP_NETWORK: DemoTemplate = {
   locations: ['Youth House', 'Schools'],
   accounts: { 4000: 'Program Service Fees', 4010: 'Training Fees' },
   monthly: { 4000: 14_000, 4010: 2500, 6000: 8750, 6100: 1500, 6200: 250, 6300: 200, 6500: 400, 6600: 300 },
+  purchases: [{ vendor: 6, day: 10, account: '6800', description: 'Minibuses for workshops', amount: 2100 }],
 };
 
 export const LAKESIDE_HOA: DemoTemplate = {
@@ -114,19 +116,21 @@ export const LAKESIDE_HOA: DemoTemplate = {
   locations: ['Common Grounds', 'Clubhouse'],
   accounts: { 4000: 'Member Dues', 4010: 'Rentals' },
   monthly: { 4000: 9500, 4010: 700, 6000: 3250, 6100: 400, 6200: 150, 6300: 100, 6500: 100, 6600: 100 },
+  purchases: [{ vendor: 4, day: 10, account: '6800', description: 'Mowing, snow and the docks', amount: 1700 }],
+  generosity: 0.1,
 };
 
 /** Where the accounts of a fund stand that other companies have under their usual numbers. */
 const governmental = {
   ...{ 1000: '1010', 1400: '1600', 1500: '1700', 2100: '2150', 2700: '2600', 3000: '3900', 4010: '4300' },
   ...{ 6000: '5000', 6100: '5000', 6150: '5200', 6200: '5000', 6300: '5000', 6400: '5000', 6500: '5100' },
-  ...{ 6550: '5000', 6600: '5400', 6850: '5000', 7000: '5600' },
+  ...{ 6550: '5000', 6600: '5400', 6700: '5000', 6850: '5000', 7000: '5600' },
 };
 
 const enterprise = {
   ...{ 1000: '1010', 1400: '1600', 1500: '1700', 2100: '2150', 2700: '2600', 3000: '3900', 4010: '4100' },
   ...{ 6000: '5000', 6100: '5400', 6150: '5200', 6200: '5100', 6300: '5400', 6400: '5400', 6500: '5300' },
-  ...{ 6550: '5100', 6600: '5400', 6850: '5400', 7000: '5600' },
+  ...{ 6550: '5100', 6600: '5400', 6700: '5400', 6850: '5400', 7000: '5600' },
 };
 
 const government = {
@@ -149,7 +153,7 @@ export const CEDAR_VALLEY_FIRE_DISTRICT: DemoTemplate = {
     0,
     residents.map((name) => `${name} Ranch`),
   ),
-  vendors: parties(cedar, 20, usualVendors('Cedar Valley')),
+  vendors: parties(cedar, 20, [...usualVendors('Cedar Valley'), 'Gem County Ambulance']),
   employees: staff(cedar, 'Cedar Valley Fire', [
     ['Ray', 'Colter', 'Operations', 'Fire Chief', 84_000],
     ['Dana', 'Whitfield', 'Operations', 'Captain', 67_000],
@@ -163,7 +167,16 @@ export const CEDAR_VALLEY_FIRE_DISTRICT: DemoTemplate = {
   locations: ['Station 1', 'Station 2'],
   usualAccounts: governmental,
   monthly: { 4000: 42_000, 4010: 1500, 6000: 12_600 },
-  funds: [{ name: 'Equipment Replacement Fund', fund_type: 'capital_projects' }],
+  purchases: [
+    { vendor: 7, day: 4, account: '5100', description: 'Ambulance crews, shared with the county', amount: 14_500 },
+    { vendor: 6, day: 18, account: '5100', description: 'Engines and gear', amount: 7300 },
+  ],
+  funds: [
+    {
+      ...{ name: 'Equipment Replacement Fund', fund_type: 'capital_projects', revenue: 9000 },
+      spending: ['5100', 'Payment for the new ladder truck'],
+    },
+  ],
 };
 
 export const PINE_HOLLOW_WATER_DISTRICT: DemoTemplate = {
@@ -177,7 +190,11 @@ export const PINE_HOLLOW_WATER_DISTRICT: DemoTemplate = {
     0,
     residents.map((name) => `${name} Household`),
   ),
-  vendors: parties(hollow, 20, usualVendors('Pine Hollow')),
+  vendors: parties(hollow, 20, [
+    ...usualVendors('Pine Hollow'),
+    'Blue Ridge Water Treatment',
+    'Hollow Creek Excavating',
+  ]),
   employees: staff(hollow, 'Pine Hollow Water', [
     ['Lyle', 'Harper', 'Plant', 'Plant Operator', 58_000],
     ['Tess', 'Morgan', 'Office', 'Billing Clerk', 41_000],
@@ -191,7 +208,16 @@ export const PINE_HOLLOW_WATER_DISTRICT: DemoTemplate = {
   locations: ['Treatment Plant', 'Reservoir'],
   usualAccounts: enterprise,
   monthly: { 4000: 31_000, 4010: 5200, 6000: 8250 },
-  funds: [{ name: 'Sewer Fund', fund_type: 'enterprise' }],
+  purchases: [
+    { vendor: 7, day: 4, account: '5100', description: 'Chlorine and filter sand', amount: 6400 },
+    { vendor: 8, day: 18, account: '5300', description: 'Repairs of mains', amount: 9200 },
+  ],
+  funds: [
+    {
+      ...{ name: 'Sewer Fund', fund_type: 'enterprise', revenue: 12_500 },
+      spending: ['5300', 'Upkeep of sewers and the plant'],
+    },
+  ],
 };
 
 const townServices = services([
@@ -212,7 +238,7 @@ export const TOWN_OF_MAPLEWOOD: DemoTemplate = {
     0,
     residents.map((name) => `${name} Farm`),
   ),
-  vendors: parties(maplewood, 20, usualVendors('Maplewood')),
+  vendors: parties(maplewood, 20, [...usualVendors('Maplewood'), 'Kingdom Paving', 'Caledonia County Sheriff']),
   employees: staff(maplewood, 'Town of Maplewood', [
     ['Irene', 'Castle', 'Office', 'Town Clerk', 52_000],
     ['Walt', 'Jensen', 'Public Works', 'Road Foreman', 56_000],
@@ -222,9 +248,20 @@ export const TOWN_OF_MAPLEWOOD: DemoTemplate = {
   locations: ['Town Hall', 'Town Garage'],
   usualAccounts: governmental,
   monthly: { 4000: 58_000, 4010: 2400, 6000: 12_600 },
+  purchases: [
+    { vendor: 7, day: 4, account: '5200', description: 'Paving, gravel and road salt', amount: 18_500 },
+    { vendor: 8, day: 11, account: '5100', description: 'Patrols of the sheriff', amount: 13_200 },
+    { vendor: 4, day: 18, account: '5400', description: 'Upkeep of the ball fields', amount: 4800 },
+  ],
   funds: [
-    { name: 'Water and Sewer Fund', fund_type: 'enterprise' },
-    { name: 'Library Fund', fund_type: 'special_revenue' },
+    {
+      ...{ name: 'Water and Sewer Fund', fund_type: 'enterprise', revenue: 15_400 },
+      spending: ['5300', 'Upkeep of pumps and mains'],
+    },
+    {
+      ...{ name: 'Library Fund', fund_type: 'special_revenue', revenue: 6200 },
+      spending: ['5400', 'Books, staff and events'],
+    },
   ],
 };
 
@@ -239,7 +276,7 @@ export const CITY_OF_RIVERDALE: DemoTemplate = {
     0,
     residents.map((name) => `${name} Properties`),
   ),
-  vendors: parties(riverdale, 20, usualVendors('Riverdale')),
+  vendors: parties(riverdale, 20, [...usualVendors('Riverdale'), 'Calumet Paving', 'South Suburban Public Safety']),
   employees: staff(riverdale, 'City of Riverdale', [
     ['Monica', 'Reyes', 'Finance', 'Finance Director', 98_000],
     ['Carl', 'Dawson', 'Public Works', 'City Engineer', 92_000],
@@ -250,9 +287,20 @@ export const CITY_OF_RIVERDALE: DemoTemplate = {
   locations: ['City Hall', 'Public Works Yard'],
   usualAccounts: governmental,
   monthly: { 4000: 124_000, 4010: 6800, 6000: 28_600 },
+  purchases: [
+    { vendor: 7, day: 4, account: '5200', description: 'Paving and street lights', amount: 35_000 },
+    { vendor: 8, day: 11, account: '5100', description: 'Emergency calls and patrols', amount: 38_000 },
+    { vendor: 4, day: 18, account: '5400', description: 'Upkeep of parks', amount: 12_500 },
+  ],
   funds: [
-    { name: 'Street Improvement Fund', fund_type: 'capital_projects' },
-    { name: 'Parking Fund', fund_type: 'enterprise' },
+    {
+      ...{ name: 'Street Improvement Fund', fund_type: 'capital_projects', revenue: 28_000 },
+      spending: ['5200', 'Contractor for Halsted Street'],
+    },
+    {
+      ...{ name: 'Parking Fund', fund_type: 'enterprise', revenue: 9300 },
+      spending: ['5400', 'Operator of the garages'],
+    },
   ],
 };
 
@@ -272,7 +320,7 @@ export const MAPLEWOOD_UNIFIED_SCHOOL_DISTRICT: DemoTemplate = {
     'State Education Agency',
     'Maplewood Sports Boosters',
   ]),
-  vendors: parties(maplewood, 30, usualVendors('Northeast')),
+  vendors: parties(maplewood, 30, [...usualVendors('Northeast'), 'Northeast Learning Cooperative']),
   employees: staff(maplewood, 'Maplewood Schools', [
     ['Edith', 'Lang', 'Administration', 'Superintendent', 118_000],
     ['Oscar', 'Perry', 'Instruction', 'Principal', 94_000],
@@ -288,5 +336,15 @@ export const MAPLEWOOD_UNIFIED_SCHOOL_DISTRICT: DemoTemplate = {
   locations: ['Maplewood High School', 'Elementary School'],
   usualAccounts: governmental,
   monthly: { 4000: 132_000, 4010: 700, 6000: 26_000 },
-  funds: [{ name: 'Food Service Fund', fund_type: 'special_revenue' }],
+  purchases: [
+    { vendor: 7, day: 4, account: '5000', description: 'Teachers of the regional cooperative', amount: 61_000 },
+    { vendor: 6, day: 11, account: '5200', description: 'School buses', amount: 14_500 },
+    { vendor: 4, day: 18, account: '5200', description: 'Upkeep of the buildings', amount: 11_000 },
+  ],
+  funds: [
+    {
+      ...{ name: 'Food Service Fund', fund_type: 'special_revenue', revenue: 11_800 },
+      spending: ['5300', 'Meals and kitchen staff'],
+    },
+  ],
 };

@@ -33,8 +33,18 @@ export interface DemoProduct {
 export type StoryKind =
   'business' | 'nonprofit' | 'government' | 'church' | 'law' | 'travel' | 'real estate' | 'preschool' | 'construction';
 
-/** What comes in and goes out in a usual month, by the numbers of the accounts. */
+/** What comes in and goes out in a usual month, by the numbers of the accounts. 3000 is what the owners take out. */
 export type MonthlyFigures = Readonly<Record<string, number>>;
+
+/** A bill that comes every month. */
+export interface Purchase {
+  /** The place of the vendor in the company's list. */
+  vendor: number;
+  day: number;
+  account: string;
+  description: string;
+  amount: number;
+}
 
 export interface DemoTemplate {
   key: string;
@@ -45,7 +55,7 @@ export interface DemoTemplate {
   /** Of a government's own company. */
   fund_type?: string;
   /** Its further funds, which are companies beside it. */
-  funds?: readonly { name: string; fund_type: string }[];
+  funds?: readonly DemoFund[];
   /** Which accounts of its chart stand for those that firms have under these numbers. */
   usualAccounts?: Readonly<Record<string, string>>;
   /** Where it is, as `parties` takes it. */
@@ -60,6 +70,21 @@ export interface DemoTemplate {
   /** Other names for accounts that the company's chart begins with, by their numbers. */
   accounts?: Readonly<Record<string, string>>;
   monthly: MonthlyFigures;
+  /** What it buys beside that which every company needs. */
+  purchases?: readonly Purchase[];
+  /** Percent on sales, except to shops that sell the goods on. */
+  salesTax?: number;
+  /** How much donors give, compared with a charity. */
+  generosity?: number;
+}
+
+export interface DemoFund {
+  name: string;
+  fund_type: string;
+  /** A usual month's. */
+  revenue: number;
+  /** The account that its costs go to, and what they are for. */
+  spending: readonly [account: string, description: string];
 }
 
 export interface Town {
