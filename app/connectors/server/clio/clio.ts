@@ -26,8 +26,6 @@ export const clio: Connector = {
   externalIdOf: (payload) => readText(fieldsOf(payload.data).id),
   resolveCustomers,
   onPosted: tagMatter,
-  hasClients: true,
-  onCustomerKnown: tagMatter,
 };
 
 const contactOf = ({ id, name, emails }: ClioClient): Contact => {

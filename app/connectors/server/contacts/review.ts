@@ -7,6 +7,7 @@ import { requireOwn } from '../../../frame/server/rows.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import type { WaitingContact } from '../../common/integrations.ts';
 import { connectors } from '../connectors.ts';
+import { readConnections } from '../runtime/connector.ts';
 import { takeConnectorTurn } from '../runtime/payment-list.ts';
 import { createCustomerFrom, settleQuestion } from './contacts.ts';
 import type { Contact } from './decision.ts';
@@ -65,7 +66,8 @@ async function settle(
     if (!rows[0]) throw notFound('That contact is not awaiting review.');
     return { customerId: await work(client, rows[0]), slug: rows[0].provider_slug };
   });
-  const connector = connectors.find((each) => each.slug === slug);
-  if (connector) await completeEntries(connector, companyId);
+  const connector = connectors.find((each) => each.slug === slug)!;
+  for (const connection of await readConnections(database, companyId, slug))
+    await completeEntries(connector, connection);
   return customerId;
 }

@@ -1,15 +1,16 @@
-// Money is recorded although nobody can say yet whose it is. Such entries are remembered with the client of the service, and get
-// their customer once that is known. It changes no amount and no day, so that closed periods and reconciled lines stay as they are.
+// Entries are in the books before all is known of them. Their connector adds to them, also after a server has ended in between. Where
+// nobody can say yet whose money it is, they get their customer later: that changes no amount and no day, so that closed periods and
+// reconciled lines stay as they are.
 import { database, type Runner, type Transaction } from '../../../frame/server/database.ts';
 import { invalidateReportCache } from '../../../ledger/server/journal/balances.ts';
-import { type ConnectionRow, type Connector, type ConnectorEntry, readConnections } from '../runtime/connector.ts';
+import type { ConnectionRow, Connector, ConnectorEntry } from '../runtime/connector.ts';
 
 type Connection = Pick<ConnectionRow, 'id' | 'company_id'>;
 
 export async function rememberEntries(
   client: Runner,
   { id, company_id }: Connection,
-  posted: readonly { entry: ConnectorEntry; transactionId: number }[],
+  posted: readonly { entry: ConnectorEntry; transactionId: number; unknownClient: string | null }[],
 ): Promise<void> {
   if (posted.length === 0) return;
   await client.query(
@@ -20,8 +21,8 @@ export async function rememberEntries(
       company_id,
       id,
       JSON.stringify(
-        posted.map(({ entry, transactionId }) => {
-          return { transaction_id: transactionId, client: entry.customer_external_id, entry: { ...entry, lines: [] } };
+        posted.map(({ entry, transactionId, unknownClient }) => {
+          return { transaction_id: transactionId, client: unknownClient, entry: { ...entry, lines: [] } };
         }),
       ),
     ],
@@ -49,23 +50,26 @@ export async function giveCustomer(
   return rowCount;
 }
 
-/** Lets the connector add what hangs on the customer, and forgets entries that have one. What fails is tried again. */
-export async function completeEntries(connector: Connector, companyId: number): Promise<void> {
-  if (!connector.hasClients) return;
-  for (const connection of await readConnections(database, companyId, connector.slug)) {
-    const { rows } = await database.query<{ transaction_id: number; entry: ConnectorEntry }>(
-      `SELECT transaction_id, entry FROM integration_waiting_entries
-       WHERE connection_id = $1 AND transaction_id IN (SELECT id FROM transactions WHERE entity_type IS NOT NULL)
-       ORDER BY transaction_id`,
-      [connection.id],
+/** Lets the connector add what it knows of its entries, such as their matters. What has failed or broken off is tried again. */
+export async function completeEntries(connector: Connector, connection: ConnectionRow): Promise<void> {
+  if (!connector.onPosted) return;
+  const { rows } = await database.query<{ id: number; entry: ConnectorEntry; has_customer: boolean }>(
+    `SELECT posted.id, entry, client IS NULL OR entity_type IS NOT NULL AS has_customer
+     FROM integration_waiting_entries JOIN transactions posted ON posted.id = transaction_id
+     WHERE connection_id = $1 AND (NOT is_told OR entity_type IS NOT NULL) ORDER BY posted.id`,
+    [connection.id],
+  );
+  const told: typeof rows = [];
+  for (const row of rows) {
+    const posted = { companyId: connection.company_id, connection, entry: row.entry, transactionId: row.id };
+    await connector.onPosted(posted).then(
+      () => told.push(row),
+      (error: Error) => console.error(`[${connector.label}] after a posting: ${error.message}`),
     );
-    for (const { transaction_id: transactionId, entry } of rows) {
-      try {
-        await connector.onCustomerKnown?.({ companyId, connection, entry, transactionId });
-        await database.query('DELETE FROM integration_waiting_entries WHERE transaction_id = $1', [transactionId]);
-      } catch (error) {
-        console.error(`[${connector.label}] entry ${transactionId} could not be completed:`, (error as Error).message);
-      }
-    }
   }
+  const idsOf = (hasCustomer: boolean) => told.filter((row) => row.has_customer === hasCustomer).map((row) => row.id);
+  await database.query('DELETE FROM integration_waiting_entries WHERE transaction_id = ANY ($1)', [idsOf(true)]);
+  await database.query('UPDATE integration_waiting_entries SET is_told = TRUE WHERE transaction_id = ANY ($1)', [
+    idsOf(false),
+  ]);
 }

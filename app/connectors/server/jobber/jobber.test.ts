@@ -206,3 +206,17 @@ test('entries of a doubtful client get their customer with the answer, in locked
   assert.deepEqual(await readBalances(companyId), balances);
   assert.equal((await query('SELECT FROM integration_waiting_entries WHERE company_id = $1', [companyId])).rowCount, 0);
 });
+
+test('a server that ends behind its postings leaves no entry without its job', async () => {
+  const books = await owner.createCompany();
+  const account = await connectJobber(books, relay);
+  await chooseJobberAccounts(books);
+  const client = account.addClient({ name: 'Ann Lee' });
+  account.bill('2026-12-28', client, [account.addJob('Gutter repair', client)], 80_00);
+  await runSyncPass({ ...jobber, onPosted: () => Promise.reject(new Error('The server has ended')) }, 'auto');
+  const jobs = async () =>
+    (await query('SELECT FROM tracking_assignments WHERE company_id = $1', [books.companyId])).rowCount;
+  assert.equal(await jobs(), 0);
+  await runSyncPass(jobber, 'auto');
+  assert.equal(await jobs(), 1);
+});

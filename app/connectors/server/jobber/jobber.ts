@@ -78,7 +78,6 @@ export const jobber: Connector = {
     );
   },
   onPosted: tagJob,
-  hasClients: true,
 };
 
 const JOBBER_JOB_DIMENSION: DimensionSpec = {
@@ -89,7 +88,7 @@ const JOBBER_JOB_DIMENSION: DimensionSpec = {
 
 async function tagJob({ companyId, connection, entry, transactionId }: PostedRecord): Promise<void> {
   const { job_external_id: job } = entry as JobberEntry;
-  if (!job) return;
+  if (!job || (await hasJob(transactionId))) return;
   const isKnown = (await findLinkedObject(database, connection.id, 'job', job)) !== null;
   const value = {
     companyId,
@@ -102,6 +101,16 @@ async function tagJob({ companyId, connection, entry, transactionId }: PostedRec
   await transaction((client) =>
     tagEntityWithExternalValue(client, JOBBER_JOB_DIMENSION, value, 'transaction', transactionId),
   );
+}
+
+/** People may have said meanwhile that it belongs to another one. */
+async function hasJob(transactionId: number): Promise<boolean> {
+  const { rowCount } = await database.query(
+    `SELECT FROM tracking_assignments JOIN tracking_dimensions dimension ON dimension.id = dimension_id
+     WHERE entity_type = 'transaction' AND entity_id = $1 AND dimension_key = $2`,
+    [transactionId, JOBBER_JOB_DIMENSION.key],
+  );
+  return rowCount > 0;
 }
 
 /** Asked for once in a pass, which has a row of the connection to itself. */

@@ -222,14 +222,15 @@ export const integrationSchema: SchemaSection[] = [
     },
   },
   {
-    name: 'entries of clients whom nobody knows yet',
+    name: 'entries that wait for something',
     run: `
       CREATE TABLE IF NOT EXISTS integration_waiting_entries (
         transaction_id INTEGER PRIMARY KEY REFERENCES transactions ON DELETE CASCADE,
         company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
         connection_id INTEGER NOT NULL REFERENCES integration_connections ON DELETE CASCADE,
-        client TEXT NOT NULL, -- as the service names it
-        entry JSONB NOT NULL -- what the connector knows of it beside its lines
+        client TEXT, -- as the service names it, where nobody knows yet which customer that is
+        entry JSONB NOT NULL, -- what the connector knows of it beside its lines
+        is_told BOOLEAN NOT NULL DEFAULT FALSE -- the connector has added what it can without the customer
       );
       CREATE INDEX IF NOT EXISTS integration_waiting_entries_by_company ON integration_waiting_entries (company_id);
       CREATE INDEX IF NOT EXISTS integration_waiting_entries_by_client ON integration_waiting_entries (connection_id, client);`,

@@ -23,14 +23,11 @@ export interface Connector {
     entries: readonly ConnectorEntry[],
     author: Author,
   ): Promise<ReadonlyMap<ConnectorEntry, number>>;
-  /** Called after the entry is in the books. Whatever it does, the entry stands. */
-  onPosted?(posted: PostedRecord): Promise<void>;
   /**
-   * The clients of entries become customers. An entry whose client isn't known yet gets its customer later, and `onCustomerKnown` is
-   * called then.
+   * Called when the entry is in the books, and once more when its client, whom nobody knew, has become a customer. Whatever it does,
+   * the entry stands. What fails or breaks off is done again.
    */
-  hasClients?: true;
-  onCustomerKnown?(posted: PostedRecord): Promise<void>;
+  onPosted?(posted: PostedRecord): Promise<void>;
   /** What a recorded sale has moved of the company's goods, or null. */
   stockOf?(record: any, handler: Handler): StockSale | null;
   /** Stands before the ids of sales in the numbers of their cost entries: "SQ-". */

@@ -86,7 +86,6 @@ export async function syncCompany(connector: Connector, companyId: number, trigg
 export async function processPendingEvents(connector: Connector, companyId: number, trigger: string): Promise<Summary> {
   const sum = emptySummary();
   await noteFacts(connector, companyId);
-  await completeEntries(connector, companyId);
   const author = await authorOfCompany(companyId);
   const saved = await connector.mapping.getMapping(companyId);
   const options = saved && { ...(await readBooks(companyId)), answers: saved.options };
@@ -199,6 +198,7 @@ class Pass {
   async run(trigger: string): Promise<Summary> {
     const started_at = new Date();
     this.trigger = trigger;
+    await completeEntries(this.connector, this.connection);
     await this.connector
       .findMore?.(this.connection)
       .catch((error: Error) => console.warn(`[${this.connector.label}] more could not be asked for: ${error.message}`));
@@ -447,6 +447,7 @@ class Pass {
       ]);
       return;
     }
+    await completeEntries(this.connector, this.connection);
     const endings: Ending[] = [];
     for (const prepared of batch) endings.push(await this.finish(prepared, recorded));
     await endEvents(database, endings);
@@ -463,7 +464,6 @@ class Pass {
   private async finish(prepared: Prepared, recorded: ReadonlyMap<ConnectorEntry, Recorded>): Promise<Ending> {
     const { event, recordKey, entries } = prepared;
     const outcomes = entries.map((entry) => recorded.get(entry)!);
-    await this.tellPosted(entries, recorded);
     if (outcomes.some((outcome) => outcome.isNew)) this.sum.posted += 1;
     const refusal = outcomes.find((outcome) => outcome.refusal)?.refusal;
     if (refusal?.reason === booksRefused) return this.failed(prepared, refusal.message, booksRefused);
@@ -480,17 +480,5 @@ class Pass {
     const sale = this.options.answers.track_inventory === true ? connector.stockOf?.(record, handler) : null;
     if (!sale || transactionId === null) return null;
     return relieveSale({ connector, connection, author, kind: handler.type, sale, transactionId });
-  }
-
-  private async tellPosted(entries: readonly ConnectorEntry[], recorded: ReadonlyMap<ConnectorEntry, Recorded>) {
-    const { connector, connection } = this;
-    if (!connector.onPosted) return;
-    for (const entry of entries) {
-      const { isNew, transactionId } = recorded.get(entry)!;
-      if (!isNew || transactionId === null) continue;
-      await connector
-        .onPosted({ companyId: connection.company_id, connection, entry, transactionId })
-        .catch((error: Error) => console.error(`[${connector.label}] after a posting: ${error.message}`));
-    }
   }
 }

@@ -325,12 +325,13 @@ async function post(
     recorded.set(entry, { isNew: true, transactionId: result.id });
     for (const [place, payment] of payments.entries()) notePayment(connection, entry, payment, place, result.id);
   }
-  if (!connector.hasClients) return;
-  const nameless = movements.flatMap(({ entry }) => {
+  if (!connector.onPosted) return;
+  const posted = movements.flatMap(({ entry }) => {
     const { transactionId } = recorded.get(entry)!;
-    return transactionId && entry.customer_external_id && !customers.has(entry) ? [{ entry, transactionId }] : [];
+    const unknownClient = customers.has(entry) ? null : (entry.customer_external_id ?? null);
+    return transactionId === null ? [] : [{ entry, transactionId, unknownClient }];
   });
-  await rememberEntries(client, connection, nameless);
+  await rememberEntries(client, connection, posted);
 }
 
 const refusedAs = (reason: string, message: string): Recorded => ({
