@@ -1,5 +1,6 @@
 // What a service has reported and nobody could record, with the reason and another attempt.
 import { addStyles, draw, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
+import { capitalize } from '../../frame/browser/format.ts';
 import { icon } from '../../frame/browser/icons.ts';
 import { formatMoment } from '../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../frame/browser/modal.ts';
@@ -50,7 +51,7 @@ async function show(slug: string, name: string): Promise<void> {
 function itemTemplate(item: SkippedItem): TemplateResult {
   const { id, reference, error_message, occurred_at, stock_unmatched } = item;
   const lines = (stock_unmatched ?? []).filter((line) => line.external_id);
-  const label = reference ?? item.external_id ?? item.event_type;
+  const label = reference ?? item.external_id ?? recordKindOf(item.event_type);
   return html`<li data-item=${id}><div class="skipped-head"><strong>${label}</strong>
       ${occurred_at ? html`<span class="text-muted">${formatMoment(occurred_at)}</span>` : nothing}</div>
     <p>${error_message}</p>
@@ -63,6 +64,9 @@ function itemTemplate(item: SkippedItem): TemplateResult {
     }<button type="button" class="btn btn-small" aria-label="Retry ${label}"
         @click=${once(() => retryIntegrationIssue(id))}>${icon('repeat')}Retry</button></span></li>`;
 }
+
+/** "Payment" of "PAYMENT_CREATE": some services name no record in their notices. */
+const recordKindOf = (eventType: string): string => capitalize(eventType.trim().split(/[^a-z]/i)[0]);
 
 function lineTemplate({ name, external_id }: UnmatchedLine): TemplateResult {
   return html`<label class="field"><span>${name || external_id}</span>
