@@ -220,6 +220,45 @@ test('nothing is signed off that nobody has compared, or that has changed since 
   assert.equal((await record(['ap-aging', 'Total', 9])).status, 409);
 });
 
+test('a list by customer tells who owed what, and brings no transaction again', async () => {
+  const books = await owner.createCompany('Owed');
+  await books.post('/api/customers', { customer_name: 'Harbour Hotel' });
+  await books.post(job, { platform: 'quickbooks-desktop', cutoverDate: '2025-12-31', recordDetail: 'full' });
+  const invoice = (date: string, num: string, amount: number): OtherEntry => {
+    const lines = { 'Accounts Receivable': amount, 'Sales Revenue': -amount };
+    return { type: 'Invoice', date, num, name: 'Harbour Hotel', lines };
+  };
+  const later = invoice('2026-02-01', '8', 300);
+  const row = ({ type, num, lines }: OtherEntry, date: string) =>
+    `,${type},${date},${num},Accounts Receivable,Sales Revenue,${Object.values(lines)[0]}`;
+  const list = [
+    ',Type,Date,Num,Account,Split,Amount',
+    'Harbour Hotel',
+    row(invoice('2025-11-01', '7', 500), '11/01/2025'),
+    row(later, '02/01/2026'),
+  ];
+  const opening = trialBalanceExport({ 'Accounts Receivable': 500, 'Sales Revenue': -500 });
+  for (const [kind, parser, content] of [
+    ['trial-balance', 'trial-balance', opening],
+    ['transactions', 'transactions', journalExport([later])],
+    ['customer-transactions', 'transactions', list.join('\n')],
+  ] as const) {
+    const { file } = (await bring(kind, `${kind}.csv`, content, books)).body;
+    const { status, body } = await books.post(`/api/white-glove/operator/files/${file.id}/import`, { parser });
+    assert.equal(status, 200, JSON.stringify(body));
+  }
+  const lines = [
+    ...toLines('ar-aging', { 'Harbour Hotel': 500, Total: 500 }),
+    ...toLines('trial-balance-final', { 'Accounts Receivable': 800, 'Sales Revenue': -300, 'Retained Earnings': -500 }),
+  ];
+  await books.put(`${job}/baseline`, { throughDate: '2026-02-28', lines });
+  const { checks } = (await books.post(`${job}/tieout`)).body;
+  assert.deepEqual(
+    checks.filter((check: any) => !check.matched),
+    [],
+  );
+});
+
 test('access has a short window, which nothing prolongs beyond 30 days', async () => {
   const books = await owner.createCompany('Windows');
   const grant = '/api/white-glove/grant';

@@ -83,7 +83,7 @@ async function parse(call: CompanyCall) {
   const { parser, fields } = readParser(call.body);
   const { file } = await findFile(call);
   const source = { path: await storedFile(file.stored_path), filename: file.original_name };
-  const read = await WHITE_GLOVE_PARSERS[parser].parse({ call, source, fields });
+  const read = await WHITE_GLOVE_PARSERS[parser].parse({ call, source, kind: file.file_kind, fields });
   console.log(`File ${file.id} of company ${call.companyId} was read as ${parser}`);
   return read instanceof Answer ? read : cutToSize(read);
 }
@@ -145,7 +145,12 @@ async function runImport(author: Author, call: CompanyCall, asked: AskedImport):
   const outcome = await (async (): Promise<Outcome> => {
     try {
       const source = { path: await storedFile(file.stored_path), filename: file.original_name };
-      const body = await WHITE_GLOVE_PARSERS[parser].run({ call, source, fields }, author, job, choices);
+      const body = await WHITE_GLOVE_PARSERS[parser].run(
+        { call, source, kind: file.file_kind, fields },
+        author,
+        job,
+        choices,
+      );
       return body instanceof Answer
         ? { status: body.status, body: fieldsOf(body.body) }
         : { status: 200, body: fieldsOf(body) };

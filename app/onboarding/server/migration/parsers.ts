@@ -10,6 +10,8 @@ import { Answer, type CompanyCall } from '../../../frame/server/routes.ts';
 import { executeBalanceSheetImport, executePhase2 } from '../../../imports/server/balances/opening-balances.ts';
 import { parseBalanceSheet, parseTrialBalance } from '../../../imports/server/balances/parse-balances.ts';
 import { readHistoryStart, setMigrationDate } from '../../../imports/server/batches/migration-date.ts';
+import { importDetailedLists } from '../../../imports/server/documents/detailed-lists.ts';
+import { parseTransactionList } from '../../../imports/server/documents/parse-transaction-list.ts';
 import { executePhase3 } from '../../../imports/server/history/history.ts';
 import { parseTransactions } from '../../../imports/server/history/transaction-files.ts';
 import { executePhase1 } from '../../../imports/server/lists/master-data.ts';
@@ -19,6 +21,7 @@ import type { MigrationJob } from '../../common/migration/answers.ts';
 interface AskedFile {
   call: CompanyCall;
   source: { path: string; filename: string };
+  kind: string;
   /** What the wizard's form sends beside the file. */
   fields: Record<string, unknown>;
 }
@@ -67,6 +70,12 @@ const openingOf = (
   };
 };
 
+/** They tell who owes what for which invoice. Their transactions come with the history, and would be booked twice. */
+const listsByParty: Readonly<Record<string, string>> = {
+  'customer-transactions': 'customerTransactions',
+  'vendor-transactions': 'vendorTransactions',
+};
+
 export const WHITE_GLOVE_PARSERS = {
   'master-data': {
     parse: (asked) => readWith(parseMasterData, asked),
@@ -96,8 +105,13 @@ export const WHITE_GLOVE_PARSERS = {
     },
   },
   transactions: {
-    parse: (asked) => readWith(parseTransactions, asked),
+    parse: (asked) => readWith<object>(listsByParty[asked.kind] ? parseTransactionList : parseTransactions, asked),
     async run(asked, author, job, choices) {
+      const list = listsByParty[asked.kind];
+      if (list) {
+        const { transactions, unread } = await readWith(parseTransactionList, asked);
+        return { ...(await importDetailedLists(author, { [list]: transactions })), unread };
+      }
       // Before the opening balances are there, nothing else says where the history begins.
       const isWhole = job.history_depth === 'full' || (await readHistoryStart(database, author.companyId)) !== null;
       if (!isWhole) await setMigrationDate(author, job.cutover_date);
