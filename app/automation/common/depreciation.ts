@@ -39,6 +39,8 @@ export interface ListedAsset extends FixedAsset {
   updated_at: string | null;
   /** What was recorded elsewhere: other books, or entries that nobody posted from the schedule. */
   prior_depreciation: string;
+  /** Months that are over and not posted yet. */
+  due_depreciation: string;
 }
 
 /** The register with its sums over the assets that are in service. */

@@ -38,6 +38,11 @@ test('an asset is entered, depreciated month by month, and a month taken back', 
     'Accumulated Depreciation': -1_100_000,
     Depreciation: 1_100_000,
   });
+  await page.getByLabel('Select Refrigerated').check();
+  await button('Post depreciation').click();
+  await screenshot('assets-due');
+  await agree('Post');
+  await notice('Posted $100,000.00 depreciation');
   await button('Edit Refrigerated delivery van of the northern branch').click();
   await page.locator('#addAssetModal:not([aria-busy])').waitFor();
   await page.getByLabel('Sold or given up on').fill('2025-02-03');
@@ -55,7 +60,7 @@ test('an asset is entered, depreciated month by month, and a month taken back', 
   await notice('Depreciation taken back');
   await screenshot('asset-schedule-phone');
   assert.deepEqual(await readBalances(owner.companyId), {
-    'Accumulated Depreciation': -1_000_000,
-    Depreciation: 1_000_000,
+    'Accumulated Depreciation': -1_100_000,
+    Depreciation: 1_100_000,
   });
 });

@@ -5,7 +5,7 @@ import { amountCell, figure, leadingAmount } from '../../../frame/browser/figure
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { latest } from '../../../frame/browser/latest.ts';
-import { todayLocal } from '../../../frame/browser/local-dates.ts';
+import { formatDateDisplay, todayLocal } from '../../../frame/browser/local-dates.ts';
 import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -80,6 +80,12 @@ function scheduleTemplate(asset: ListedAsset, periods: readonly DepreciationPeri
   return html`<dl class="figures">${figure('Cost', leadingAmount(asset.purchase_cost))}
       ${figure('Salvage value', leadingAmount(asset.salvage_value))}
       ${figure('Recorded so far', leadingAmount(asset.accumulated_depreciation))}</dl>
+    ${
+      asset.disposal_date
+        ? html`<p class="text-muted">Sold or given up on ${formatDateDisplay(asset.disposal_date)}. The entry of the sale takes the cost and
+            the depreciation so far out of their accounts.</p>`
+        : nothing
+    }
     ${asset.notes ? html`<p class="text-muted">${asset.notes}</p>` : nothing}
     ${
       periods.length > 0

@@ -1,10 +1,12 @@
 // The register of what the company has bought to use for years.
-import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
+import { askAndSend, deleteRecord } from '../../../frame/browser/asked-changes.ts';
+import { formatCurrency } from '../../../frame/browser/format.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
+import { centsToDecimal, sumCents, toCents } from '../../../frame/common/money.ts';
 import { countOf } from '../../../frame/common/words.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
+import { toBooks } from '../../../ledger/browser/journal/to-books.ts';
 import {
   type AssetRegister,
   depreciationMethods,
@@ -32,6 +34,7 @@ const assetList = mountRecordList<ListedAsset, AssetRegister['summary']>('fixed-
     { title: 'Life', className: 'col-quantity spare', show: (asset) => countOf(asset.useful_life_years, 'year') },
     { title: 'Cost', className: 'col-amount', show: (asset) => asset.purchase_cost },
     { title: 'Depreciation', className: 'col-amount roomy', show: (asset) => asset.accumulated_depreciation },
+    { title: 'To post', className: 'col-amount roomy', show: (asset) => asset.due_depreciation },
     { title: 'Book value', className: 'col-amount', leads: true, show: bookValue },
   ],
   nameOf: (asset) => asset.asset_name,
@@ -50,6 +53,7 @@ const assetList = mountRecordList<ListedAsset, AssetRegister['summary']>('fixed-
     { text: 'Edit', icon: 'edit', run: async (asset) => void (await form()).openAssetForm(asset) },
     { text: 'Delete', icon: 'delete', run: remove },
   ],
+  bulkActions: [{ text: 'Post depreciation', icon: 'trend', run: postDue }],
   create: { text: 'New asset', icon: 'add', run: async () => (await form()).showAddAssetModal() },
   empty: {
     icon: 'company',
@@ -62,6 +66,20 @@ export const loadFixedAssetsView = (): Promise<void> => assetList.load();
 
 function remove({ id, asset_name: name }: ListedAsset): Promise<boolean> {
   return deleteRecord(`/api/fixed-assets/${id}`, 'asset', `Delete "${name}" with its schedule?`);
+}
+
+function postDue(assets: readonly ListedAsset[]): Promise<boolean> {
+  const due = centsToDecimal(sumCents(assets.map((asset) => asset.due_depreciation)));
+  return askAndSend({
+    title: 'Post depreciation',
+    message: `Post ${formatCurrency(due)} for ${countOf(assets.length, 'asset')}? Each month that is over gets its own journal entry.`,
+    confirmText: 'Post',
+    method: 'POST',
+    path: '/api/fixed-assets/post-due',
+    body: { asset_ids: assets.map(({ id }) => id) },
+    done: ({ total_depreciation: total }) => `Posted ${formatCurrency(total)} depreciation`,
+    send: toBooks('create'),
+  });
 }
 
 export function bookValue(asset: FixedAsset): string {

@@ -6,6 +6,7 @@ import {
   generateSchedule,
   missingAsset,
   postDepreciation,
+  postDueDepreciation,
   readSchedule,
   takeBackDepreciation,
 } from './depreciation.ts';
@@ -50,6 +51,11 @@ export const assetRoutes: Route[] = [
     method: 'POST',
     path: '/api/fixed-assets/:id/post-depreciation',
     handle: (call) => postDepreciation(authorOf(call), assetId(call), call.body),
+  },
+  {
+    method: 'POST',
+    path: '/api/fixed-assets/post-due',
+    handle: (call) => postDueDepreciation(authorOf(call), call.body),
   },
   {
     method: 'POST',

@@ -3,6 +3,8 @@ import { test } from 'node:test';
 import { openBooks, readBalances } from '../../../../tools/testing/books.ts';
 import { checkReview } from '../../../../tools/testing/review.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
+import { addDays, addMonths } from '../../../frame/common/dates.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { query } from '../../../frame/server/database.ts';
 import type { AssetRegister, DepreciationPeriod } from '../../common/depreciation.ts';
 import { resolveDepreciationAccounts } from './depreciation-accounts.ts';
@@ -163,6 +165,34 @@ test('an asset is corrected, sold in the middle of a year, or deleted when it wa
   assert.equal((await books.delete(`/api/fixed-assets/${mistake.id}`)).status, 200);
   assert.equal((await register()).assets.length, 1);
   await checkReview(books.companyId);
+});
+
+test('all that is due is posted at once, by whoever is first', async () => {
+  const { books, add, register, schedule } = await openRegister(chart);
+  const month = todayLocal().slice(0, 7);
+  const terms = { purchase_cost: 1200, useful_life_years: 1 };
+  const ids: number[] = [];
+  for (const purchase_date of [addMonths(`${month}-01`, -2), addMonths(`${month}-01`, -1)]) {
+    const { id } = (await add({ ...terms, purchase_date })).body.asset;
+    await books.post(`/api/fixed-assets/${id}/generate-schedule`);
+    ids.push(id);
+  }
+  const colleague = await books.addMember('accountant');
+  const postDue = (session: typeof colleague) => session.post('/api/fixed-assets/post-due', { asset_ids: ids });
+  const isMonthOver = addDays(todayLocal(), 1).slice(0, 7) !== month;
+  const due = isMonthOver ? 500 : 300;
+  assert.equal(
+    (await register()).assets.reduce((sum, asset) => sum + Number(asset.due_depreciation), 0),
+    due,
+  );
+  const answers = await Promise.all([postDue(books), postDue(colleague)]);
+  assert.deepEqual(answers.map(({ status }) => status).sort(), [200, 400]);
+  assert.deepEqual(await readBalances(books.companyId), { Depreciation: due, 'Accumulated Depreciation': -due });
+  assert.equal((await schedule(ids[0]!)).filter(({ posted }) => posted).length, isMonthOver ? 3 : 2);
+  assert.equal(
+    (await (await owner.createCompany()).post('/api/fixed-assets/post-due', { asset_ids: ids })).status,
+    404,
+  );
 });
 
 test('the accounts are found by their names', async () => {

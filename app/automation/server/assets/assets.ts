@@ -1,6 +1,7 @@
 // The register of a company's fixed assets.
 import { readAmount, readCents, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, centsToNumber, sumCents, toCents } from '../../../frame/common/money.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { readSnapshot, transaction } from '../../../frame/server/database.ts';
@@ -28,12 +29,17 @@ export function readRegister(companyId: number): Promise<AssetRegister> {
       [companyId],
     );
     const { rows: assets } = await client.query<ListedAsset>(
-      `SELECT asset.*, company.name AS company_name, accumulated_depreciation - (
-         SELECT COALESCE(sum(depreciation_amount), 0) FROM depreciation_schedules WHERE asset_id = asset.id AND posted
-       ) AS prior_depreciation
-       FROM fixed_assets asset JOIN companies company ON company.id = company_id
+      `SELECT asset.*, company.name AS company_name, accumulated_depreciation - posted AS prior_depreciation,
+         due AS due_depreciation
+       FROM fixed_assets asset
+       JOIN companies company ON company.id = company_id
+       CROSS JOIN LATERAL (
+         SELECT COALESCE(sum(depreciation_amount) FILTER (WHERE posted), 0) AS posted,
+           COALESCE(sum(depreciation_amount) FILTER (WHERE NOT posted AND period_date <= $2), 0) AS due
+         FROM depreciation_schedules WHERE asset_id = asset.id
+       ) schedule
        WHERE company_id = $1 ORDER BY purchase_date DESC, asset.id DESC`,
-      [companyId],
+      [companyId, todayLocal()],
     );
     return { assets, summary: summarize(assets), companyName: companies[0]?.name || 'Unknown Company' };
   });

@@ -1,6 +1,7 @@
 // An asset's depreciation: its schedule, the entries that post it, and taking the last one back. Whoever changes any of
 // it holds the asset first.
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, centsToNumber, sumCents, toCents } from '../../../frame/common/money.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { query, type Transaction, transaction } from '../../../frame/server/database.ts';
@@ -80,39 +81,76 @@ export interface PostedDepreciation {
 
 /** Posts the chosen periods, each on the last day of its month, or none of them. */
 export function postDepreciation(author: Author, assetId: number, body: unknown): Promise<PostedDepreciation> {
-  const { companyId, actor } = author;
+  const { companyId } = author;
   const fields = fieldsOf(body);
-  const chosen = Array.isArray(fields.schedule_ids) ? fields.schedule_ids : [];
-  const ids = [...new Set(chosen.map((id) => readId(id) ?? 0))];
+  const ids = readIds(fields.schedule_ids);
   if (ids.length === 0) throw badRequest('Choose the periods to post');
   return postOnce(companyId, { ...fields, id: assetId }, async (client) => {
     const asset = await holdAsset(client, companyId, assetId);
-    const periods = await holdPeriods(client, companyId, asset, ids);
-    const accounts = requireAccounts(await resolveDepreciationAccounts(companyId, asset, client));
-    const results = await postEntries(
-      client,
-      periods.map((period) => postingOf(author, asset, period, accounts)),
-    );
-    const entries = results.map((result) => {
-      if (result instanceof Refusal) throw result;
-      return result;
-    });
-    await client.query(
-      `UPDATE depreciation_schedules SET posted = TRUE, journal_entry_id = entry_id
-       FROM unnest($1::integer[], $2::integer[]) AS entry (period_id, entry_id) WHERE id = period_id`,
-      [periods.map(({ id }) => id), entries.map(({ id }) => id)],
-    );
-    const cents = sumCents(periods.map((period) => period.depreciation_amount));
-    await addDepreciation(client, assetId, cents);
-    const months = periods.map((period) => monthOf(period.period_date)).join(', ');
-    const summary = `Depreciation of "${asset.asset_name}" posted: ${months}`;
-    auditChange(client, companyId, actor, 'fixed asset', assetId, 'update', summary);
+    return postPeriods(client, author, asset, await holdPeriods(client, companyId, asset, ids));
+  });
+}
+
+/** Posts all months of these assets that are over, or none of them. What somebody else has posted meanwhile is left out. */
+export function postDueDepreciation(author: Author, body: unknown): Promise<PostedDepreciation> {
+  const { companyId } = author;
+  const fields = fieldsOf(body);
+  const ids = readIds(fields.asset_ids);
+  if (ids.length === 0) throw badRequest('Choose the assets whose depreciation is to be posted');
+  return postOnce(companyId, fields, async (client) => {
+    const assets = await holdDue<FixedAsset>(client, 'fixed_assets', companyId, ids);
+    if (assets.length < ids.length) throw notFound(missingAsset);
+    const posted: PostedDepreciation[] = [];
+    for (const asset of assets) {
+      const periods = await readPeriods(client, asset.id);
+      const due = periods.filter((period) => !period.posted && lastDayOf(period.period_date) <= todayLocal());
+      if (due.length > 0) posted.push(await postPeriods(client, author, asset, due));
+    }
+    if (posted.length === 0) throw badRequest('No depreciation of these assets is due');
     return {
-      total_depreciation: centsToNumber(cents),
-      periods_posted: entries.length,
-      reopenedYears: entries.flatMap((entry) => entry.reopenedYears),
+      total_depreciation: centsToNumber(sumCents(posted.map((each) => each.total_depreciation))),
+      periods_posted: posted.reduce((count, each) => count + each.periods_posted, 0),
+      reopenedYears: posted.flatMap((each) => each.reopenedYears),
     };
   });
+}
+
+const readIds = (value: unknown): number[] => [
+  ...new Set((Array.isArray(value) ? value : []).map((id) => readId(id) ?? 0)),
+];
+
+/** Comes with the asset held. */
+async function postPeriods(
+  client: Transaction,
+  author: Author,
+  asset: FixedAsset,
+  periods: readonly DepreciationPeriod[],
+): Promise<PostedDepreciation> {
+  const { companyId, actor } = author;
+  const accounts = requireAccounts(await resolveDepreciationAccounts(companyId, asset, client));
+  const results = await postEntries(
+    client,
+    periods.map((period) => postingOf(author, asset, period, accounts)),
+  );
+  const entries = results.map((result) => {
+    if (result instanceof Refusal) throw result;
+    return result;
+  });
+  await client.query(
+    `UPDATE depreciation_schedules SET posted = TRUE, journal_entry_id = entry_id
+     FROM unnest($1::integer[], $2::integer[]) AS entry (period_id, entry_id) WHERE id = period_id`,
+    [periods.map(({ id }) => id), entries.map(({ id }) => id)],
+  );
+  const cents = sumCents(periods.map((period) => period.depreciation_amount));
+  await addDepreciation(client, asset.id, cents);
+  const months = periods.map((period) => monthOf(period.period_date)).join(', ');
+  const summary = `Depreciation of "${asset.asset_name}" posted: ${months}`;
+  auditChange(client, companyId, actor, 'fixed asset', asset.id, 'update', summary);
+  return {
+    total_depreciation: centsToNumber(cents),
+    periods_posted: entries.length,
+    reopenedYears: entries.flatMap((entry) => entry.reopenedYears),
+  };
 }
 
 async function holdPeriods(

@@ -1,4 +1,4 @@
-// Colleagues plan, post and take back the same months while the lock date moves. Whatever is refused, each month has one
+// Colleagues plan, post and take back the same months while the assets are corrected and the lock date moves. Whatever is refused, each month has one
 // entry or none, and the register says what the accounts say.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
@@ -8,7 +8,7 @@ import { randomNumbers } from '../../../../tools/testing/random-numbers.ts';
 import { checkReview } from '../../../../tools/testing/review.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { query } from '../../../frame/server/database.ts';
-import type { DepreciationPeriod } from '../../common/depreciation.ts';
+import type { AssetRegister, DepreciationPeriod } from '../../common/depreciation.ts';
 
 const owner = await (await startTestServer()).register();
 const books = await owner.createCompany();
@@ -35,10 +35,16 @@ test('each month of an asset is in the books once or not at all', async () => {
           const first = below(open.length || 1);
           return books.post(`${path}/post-depreciation`, { schedule_ids: open.slice(first, first + 1 + below(3)) });
         },
+        change: async () => {
+          const { assets } = (await books.get('/api/accountant/fixed-assets')).body as AssetRegister;
+          const asset = assets.find(({ id }) => path.endsWith(`/${id}`));
+          const terms = { purchase_cost: 10_000 + 500 * below(4), useful_life_years: 1 + below(3) };
+          return books.put(path, { ...asset, ...terms });
+        },
         'take back': () => books.post(`${path}/take-back-depreciation`),
         lock: () => books.put('/api/settings/lock-date', { lock_date: `2024-0${1 + below(6)}-15` }),
       };
-      const names = ['plan', 'post', 'post', 'post', 'take back', 'lock'] as const;
+      const names = ['plan', 'post', 'post', 'post', 'change', 'take back', 'lock'] as const;
       const name = names[below(names.length)]!;
       const { status, body } = await steps[name]();
       assert.ok(status < 500, `${name}: ${JSON.stringify(body)}`);
@@ -46,7 +52,9 @@ test('each month of an asset is in the books once or not at all', async () => {
       else refusals.add(`${name} ${status}`);
     }
   };
-  await letCrowdWork(8, work, () => ['plan', 'post', 'take back', 'lock'].filter((name) => !succeeded.has(name)));
+  await letCrowdWork(8, work, () =>
+    ['plan', 'post', 'change', 'take back', 'lock'].filter((name) => !succeeded.has(name)),
+  );
   assert.ok(refusals.size > 0, 'They got into each other’s way');
 
   const { rows: months } = await query(

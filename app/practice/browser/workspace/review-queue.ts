@@ -42,7 +42,8 @@ function entryRow(entry: QueuedEntry): TemplateResult {
   // Marks are accepted in the open company alone.
   const isHere = companyId === state.companyId;
   return html`<tr><td class="date">${formatDateDisplay(entry.transaction_date)}</td>
-    <td class="clip fills" title=${name}>${isHere ? html`<button type="button" class="btn-link row-link" @click=${() => editTransaction(id)}>${name}</button>` : name}</td>
+    <td class="clip fills" title=${name}>${isHere ? html`<button type="button" class="btn-link row-link" @click=${() => editTransaction(id)}>${name}</button>` : name}
+      <small class="company-below text-muted">${company}</small></td>
     <td class="clip queue-company roomy" title=${company}>${company}</td><td class="clip spare">${entry.created_by_username}</td>
     ${amountCell(entry.total_amount)}<td class="roomy"><span class="status status-${className}">${text}</span></td>
     <td class="review-actions">${
