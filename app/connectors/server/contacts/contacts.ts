@@ -8,7 +8,7 @@ import { createUnderFreeName } from '../../../parties/server/parties.ts';
 import type { ConnectionRow } from '../runtime/connector.ts';
 import { normalizeEmail } from './comparable.ts';
 import { type Candidate, type Contact, CustomerIndex, decide, displayNameOf } from './decision.ts';
-import { giveCustomer } from './waiting-entries.ts';
+import { giveCustomers } from './waiting-entries.ts';
 
 export type Resolution =
   | { status: 'linked'; customer_id: number; basis: string }
@@ -51,10 +51,14 @@ export async function resolveExternalClients(
   const unknown = contacts.filter((contact) => !linked.has(contact.id));
   if (unknown.length === 0) return resolved;
   const customers = await CustomerIndex.of(await loadCandidates(client, connection.company_id));
+  const known = new Map<string, number>();
   for (const contact of unknown) {
     if (resolved.has(contact.id)) continue;
-    resolved.set(contact.id, await resolve(client, author, connection, contact, customers));
+    const resolution = await resolve(client, author, connection, contact, customers);
+    resolved.set(contact.id, resolution);
+    if (resolution.status === 'linked') known.set(contact.id, resolution.customer_id);
   }
+  await giveCustomers(client, connection, known);
   return resolved;
 }
 
@@ -130,21 +134,19 @@ export async function findLinkedCustomers(
   return new Map(rows.map((link) => [link.external_id, link.customer_id]));
 }
 
-/** Links the client, or moves its link to another customer. Answers how many entries have waited for that. */
-export async function linkExternalClient(
+/** Links the client, or moves its link to another customer. */
+async function linkExternalClient(
   client: Transaction,
-  connection: Pick<Connection, 'id' | 'company_id'>,
+  { id, company_id }: Pick<Connection, 'id' | 'company_id'>,
   externalId: string,
   customerId: number,
-): Promise<number> {
-  const { id, company_id } = connection;
+): Promise<void> {
   await client.query(
     `INSERT INTO integration_object_map (connection_id, company_id, external_type, external_id, local_type, local_id)
      VALUES ($1, $2, 'client', $3, 'customer', $4)
      ON CONFLICT (connection_id, external_type, external_id) DO UPDATE SET local_type = 'customer', local_id = excluded.local_id`,
     [id, company_id, externalId, customerId],
   );
-  return giveCustomer(client, connection, externalId, customerId);
 }
 
 /** As long as the columns of customers take. */
@@ -240,7 +242,8 @@ export async function settleQuestion(
 ): Promise<void> {
   const { companyId, userId, actor } = author;
   const connection = { id: match.connection_id, company_id: companyId };
-  const entries = await linkExternalClient(client, connection, match.external_id, customerId);
+  await linkExternalClient(client, connection, match.external_id, customerId);
+  const entries = await giveCustomers(client, connection, new Map([[match.external_id, customerId]]));
   await closeQuestion(client, connection, match.external_id, status, customerId, userId);
   const summary = `Linked to an outside contact${entries > 0 ? `, with ${countOf(entries, 'entry')}` : ''}`;
   auditChange(client, companyId, actor, 'customer', customerId, 'link', summary);

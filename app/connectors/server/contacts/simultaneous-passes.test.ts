@@ -95,6 +95,11 @@ test('whoever works at the same time, everything counts once', async () => {
     [companyId],
   );
   assert.deepEqual(Object.fromEntries(entries.map(({ type, count }) => [type, count])), expected);
+  const { rowCount: nameless } = await query(
+    "SELECT FROM transactions WHERE company_id = $1 AND entity_id IS NULL AND transaction_type <> 'Deposit'",
+    [companyId],
+  );
+  assert.equal(nameless, 0, 'entries name their customers, whenever somebody has said who these are');
   const { rows: matches } = await query<{ status: string; external_name: string }>(
     'SELECT status, external_name FROM integration_client_matches WHERE company_id = $1 ORDER BY external_name',
     [companyId],

@@ -29,22 +29,27 @@ export async function rememberEntries(
   );
 }
 
-/** Answers how many entries got their customer. Those to which people have given one, or which they have voided, stay so. */
-export async function giveCustomer(
+/**
+ * Gives the entries of these clients their customers, and answers how many got one. Those to which people have given one, or which
+ * they have voided, stay so.
+ */
+export async function giveCustomers(
   client: Transaction,
   { id, company_id }: Connection,
-  externalId: string,
-  customerId: number,
+  customers: ReadonlyMap<string, number>,
 ): Promise<number> {
+  if (customers.size === 0) return 0;
   const { rowCount } = await client.query(
-    `UPDATE transactions SET entity_type = 'customer', entity_id = $3, updated_at = now()
-     WHERE id IN (
-       SELECT entry.id FROM integration_waiting_entries waiting JOIN transactions entry ON entry.id = transaction_id
-       WHERE connection_id = $1 AND client = $2 AND entity_type IS NULL AND NOT is_voided
-         AND NOT EXISTS (SELECT FROM transaction_entries WHERE transaction_id = entry.id AND entity_type IS NOT NULL)
-       ORDER BY entry.id FOR NO KEY UPDATE OF entry
-     )`,
-    [id, externalId, customerId],
+    `UPDATE transactions SET entity_type = 'customer', entity_id = customer_id, updated_at = now()
+     FROM (
+       SELECT posted.id, customer_id
+       FROM unnest($2::text[], $3::integer[]) AS known (client, customer_id) JOIN integration_waiting_entries USING (client)
+       JOIN transactions posted ON posted.id = transaction_id
+       WHERE connection_id = $1 AND entity_type IS NULL AND NOT is_voided
+         AND NOT EXISTS (SELECT FROM transaction_entries WHERE transaction_id = posted.id AND entity_type IS NOT NULL)
+       ORDER BY posted.id FOR NO KEY UPDATE OF posted
+     ) waiting WHERE transactions.id = waiting.id`,
+    [id, [...customers.keys()], [...customers.values()]],
   );
   if (rowCount > 0) await invalidateReportCache(company_id, client);
   return rowCount;
