@@ -73,6 +73,15 @@ test('two appointments never take the same time', async () => {
     assert.equal((await school.post('/api/dovari/appointments', { ...at(day(4), '09:00'), ...end })).status, 400);
   const { body: page } = await school.get('/api/dovari/appointments?page=1&limit=10&status=scheduled');
   assert.deepEqual([page.appointments.length, page.pagination.totalCount], [2, 2]);
+
+  const teacher = await school.addMember('bookkeeper');
+  const theirs = at(day(4), '09:00', { assigned_user_id: teacher.userId });
+  const { body: lesson } = await school.post('/api/dovari/appointments', theirs);
+  await school.delete(`/api/companies/${school.companyId}/users/${teacher.userId}`);
+  const changed = await school.put(`/api/dovari/appointments/${lesson.id}`, { ...theirs, notes: 'Has left' });
+  assert.deepEqual([changed.status, changed.body.assigned_user_id], [200, teacher.userId]);
+  assert.equal((await school.post('/api/dovari/appointments', { ...theirs, start_time: '10:00' })).status, 404);
+  await school.delete(`/api/dovari/appointments/${lesson.id}`);
 });
 
 test('times are free between hours, breaks, blocks and other appointments', () => {

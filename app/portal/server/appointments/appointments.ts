@@ -30,6 +30,7 @@ export interface AppointmentRow {
   company_id: number;
   customer_id: number | null;
   product_id: number | null;
+  assigned_user_id: number | null;
   appointment_date: string;
   start_time: string;
   end_time: string | null;
@@ -122,7 +123,9 @@ export async function writeAppointment(
   if (id === null) await holdDays(client, companyId, [day]);
   if (stored && stored.customer_id !== customer_id) await refuseIfPaid(client, companyId, stored.id);
   await requireOwn(client, companyId, { customers: [customer_id], products: [product_id] });
-  await requireMember(client, companyId, columns.assigned_user_id);
+  // Somebody who has left since stays with what was theirs.
+  if (stored?.assigned_user_id !== columns.assigned_user_id)
+    await requireMember(client, companyId, columns.assigned_user_id);
   // Notes are added to a cancelled one, too, when somebody else has its time already.
   if (!stored || !holdsNoTime(stored)) await refuseOverlap(client, companyId, id ?? 0, columns);
   const changes = { ...columns, updated_at: new Date() };
