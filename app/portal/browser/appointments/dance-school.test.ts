@@ -36,6 +36,11 @@ test('a lesson is booked online, the next one at the desk', async () => {
   await page.getByRole('cell', { name: '80.00' }).waitFor();
 
   await page.getByRole('tab', { name: 'Settings' }).click();
+  await page.getByRole('button', { name: 'Break on Monday' }).click();
+  await page.getByRole('button', { name: 'Save hours' }).click();
+  await browser.notice('Business hours saved!');
+  const [, monday] = (await school.get('/api/dovari/business-hours')).body;
+  assert.deepEqual([monday.break_start, monday.break_end], ['12:00', '13:00']);
   await page.getByLabel('Customers book by themselves').check();
   await page.getByRole('button', { name: 'Save settings' }).click();
   await browser.notice('Settings saved!');
@@ -90,6 +95,17 @@ test('a lesson is booked online, the next one at the desk', async () => {
   await press('Save appointment');
   await browser.notice('Payment of $35.00 successful!');
   await page.getByRole('button', { name: /^8:00 AM - 9:00 AM Ana Reyes.*Confirmed/ }).waitFor();
+  await page.getByRole('button', { name: 'Block time' }).click();
+  await dialog.getByLabel('Reason').fill('Holidays');
+  await dialog.getByLabel('Date').fill(addDays(desk, 20));
+  await dialog.getByLabel('Last day').fill(addDays(desk, 22));
+  await press('Save');
+  await browser.notice('Time blocked');
+  const blocked: { blocked_date: string }[] = (await school.get('/api/dovari/blocked-times')).body;
+  assert.deepEqual(
+    blocked.map((each) => each.blocked_date),
+    [20, 21, 22].map((days) => addDays(desk, days)),
+  );
   const [invoice] = (await school.get('/api/invoices')).body.invoices ?? (await school.get('/api/invoices')).body;
   assert.equal(invoice.status, 'paid');
 });
