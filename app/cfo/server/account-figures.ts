@@ -3,7 +3,12 @@
 import { addDays, addMonths } from '../../frame/common/dates.ts';
 import type { Runner } from '../../frame/server/database.ts';
 import { journalWithoutPay } from '../../ledger/server/journal/journal-view.ts';
-import { type SummedSpan, sumAccounts } from '../../reports/server/engine/account-sums.ts';
+import {
+  type AccountSums,
+  type SummedSpan,
+  type SumRequest,
+  sumAccounts,
+} from '../../reports/server/engine/account-sums.ts';
 import { type ReportAccount, readReportAccounts } from '../../reports/server/engine/report-accounts.ts';
 import type { ReportScope } from '../../reports/server/engine/report-scope.ts';
 
@@ -17,6 +22,8 @@ export interface WantedFigures {
   /** Days at whose end balances are asked for. */
   balances?: readonly string[];
   flows?: readonly Period[];
+  /** Balances are those of the balance sheet's accounts, flows those of income and expenses: the others take as long to sum. */
+  byStatement?: true;
 }
 
 /** Amounts are debits less credits in cents. Only what was asked for is there; anything else is the caller's mistake. */
@@ -36,25 +43,27 @@ export function wholeScope(companyId: number, basis: ReportScope['basis'] = 'acc
 export async function readAccountFigures(
   client: Runner,
   scope: ReportScope,
-  { balances = [], flows = [] }: WantedFigures,
+  { balances = [], flows = [], byStatement }: WantedFigures,
 ): Promise<AccountFigures> {
-  const columns = new Map<string, number>();
-  const spans: SummedSpan[] = [];
-  const ask = (key: string, span: SummedSpan) => {
-    if (columns.has(key)) return;
-    columns.set(key, spans.length);
-    spans.push(span);
+  const columns = new Map<string, { sums: AccountSums; column: number }>();
+  const read = async (spans: ReadonlyMap<string, SummedSpan>, accounts: SumRequest['accounts']) => {
+    const sums = await sumAccounts(client, scope, { spans: [...spans.values()], accounts });
+    for (const [column, key] of [...spans.keys()].entries()) columns.set(key, { sums, column });
   };
-  for (const to of balances) ask(to, { from: null, to });
-  for (const { from, to } of flows)
-    if (from <= to) ask(`${from}_${to}`, { from, to, without: ['Year-End Close'] as const });
-  const sums = await sumAccounts(client, scope, { spans, accounts: 'all' });
+  const held = balances.map((to) => [to, { from: null, to }] as const);
+  const moved = flows
+    .filter(({ from, to }) => from <= to)
+    .map(({ from, to }) => [`${from}_${to}`, { from, to, without: ['Year-End Close'] as const }] as const);
+  if (byStatement) {
+    await read(new Map(held), 'balance');
+    await read(new Map(moved), 'income');
+  } else await read(new Map<string, SummedSpan>([...held, ...moved]), 'all');
   const accounts = await readReportAccounts(client, scope.companyId);
   const byType = Map.groupBy(accounts, ({ accountType }) => accountType);
   const sum = (ids: readonly number[], key: string) => {
-    const column = columns.get(key);
-    if (column === undefined) throw new RangeError(`No figures were asked for ${key}`);
-    return ids.reduce((cents, id) => cents + (sums.get(id)?.[column] ?? 0), 0);
+    const asked = columns.get(key);
+    if (!asked) throw new RangeError(`No figures were asked for ${key}`);
+    return ids.reduce((cents, id) => cents + (asked.sums.get(id)?.[asked.column] ?? 0), 0);
   };
   return {
     accounts,

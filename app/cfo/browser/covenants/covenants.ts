@@ -146,7 +146,9 @@ function meterTemplate(covenant: CovenantStatus): TemplateResult | typeof nothin
   const { headroom, headroom_pct: percent, threshold, warn_margin_pct: margin, unit, measured_status } = covenant;
   if (headroom === null) return nothing;
   const { warning, marker } = headroomMeter(headroom, threshold, margin);
-  const part = percent === null ? '' : ` (${percent < 0 ? '−' : '+'}${Math.abs(percent).toFixed(1)}%)`;
+  // Beyond that a percentage says nothing, and has no room.
+  const part =
+    percent === null || Math.abs(percent) > 999 ? '' : ` (${percent < 0 ? '−' : '+'}${Math.abs(percent).toFixed(1)}%)`;
   const text = (compact: boolean) => `${headroom < 0 ? '−' : '+'}${fmt(Math.abs(headroom), unit, compact)}${part}`;
   return html`<div class="headroom" role="img" aria-label="Headroom ${text(false)} against the covenant line; ${statusWords[measured_status]}">
       <i class="is-breach"></i><i class="is-near" style=${`width: ${(warning - 50).toFixed(2)}%`}></i><i class="is-line"></i>

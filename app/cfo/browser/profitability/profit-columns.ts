@@ -59,6 +59,32 @@ export function totalRow({ totals, comparison_totals: before }: Profitability): 
   };
 }
 
+const nothing: MemberFigures = {
+  ...{ revenue: 0, cogs: 0, gross_margin: 0, gross_margin_pct: null, other_income: 0, operating_expenses: 0 },
+  ...{ other_expenses: 0, direct_expenses: 0, contribution: 0, contribution_pct: null },
+};
+
+/** Members of the comparison period alone. Without them the changes wouldn't add up; where members are cut off, they are in the rest. */
+export function goneRow({ members, unassigned, comparison_totals: before, truncated }: Profitability): Row | null {
+  if (!before || truncated) return null;
+  const rest = (column: 'revenue' | 'contribution') =>
+    [...members, unassigned].reduce(
+      (cents, { comparison }) => cents - Math.round((comparison?.[column] ?? 0) * 100),
+      Math.round(before[column] * 100),
+    ) / 100;
+  const [revenue, contribution] = [rest('revenue'), rest('contribution')];
+  // Less is what rounding has left.
+  if (Math.abs(revenue) < 1 && Math.abs(contribution) < 1) return null;
+  const change = { revenue: 0 - revenue, contribution: 0 - contribution };
+  return {
+    ...nothing,
+    comparison: { ...nothing, revenue, contribution },
+    change: { ...change, revenue_pct: null, contribution_pct_pts: null, gross_margin_pct_pts: null },
+  };
+}
+
+export const goneName = 'Others of the comparison period';
+
 export function fileRows(data: Profitability, members: readonly Member[]): unknown[][] {
   const { dimension_label: label, from, to, compare, tie_out } = data;
   const figures = (row: Row) => [
@@ -81,12 +107,14 @@ export function fileRows(data: Profitability, members: readonly Member[]): unkno
         ]
       : []),
   ];
+  const gone = goneRow(data);
   const compared = compare ? `; compared with ${data.compare_from} to ${data.compare_to}` : '';
   const note = `Period ${from} to ${to}; accrual basis${compared}. ${tie_out.ties ? 'Totals agree with the income statement.' : ''}`;
   return [
     head,
     ...members.map((member) => [member.name, ...figures(member)]),
     [`Unassigned (no ${label.toLowerCase()})`, ...figures(data.unassigned)],
+    ...(gone ? [[goneName, ...figures(gone)]] : []),
     ['Total (net income)', ...figures(totalRow(data))],
     [],
     [note.trim()],

@@ -16,7 +16,16 @@ import type { Dimension, Member, MemberAccount, Profitability } from '../../comm
 import { cfoDocsUrl } from '../center/docs-address.ts';
 import { detailedFigure, fillBody } from '../center/tab-parts.ts';
 import { saveCsv } from '../csv-file.ts';
-import { columnsOf, fileRows, type ProfitColumn, type Row, sortMembers, totalRow } from './profit-columns.ts';
+import {
+  columnsOf,
+  fileRows,
+  goneName,
+  goneRow,
+  type ProfitColumn,
+  type Row,
+  sortMembers,
+  totalRow,
+} from './profit-columns.ts';
 import styles from './profitability.css' with { type: 'text' };
 
 type Answer = Profitability & { method_shared: string };
@@ -253,6 +262,7 @@ function tableTemplate(answer: Answer): TemplateResult {
     <button type="button" @click=${() => sortBy(key)}>${text}${key === sortKey ? (direction === 1 ? ' ▲' : ' ▼') : ''}</button></th>`;
   const cells = (row: Row) => columns.map((column) => cellTemplate(column, row));
   const member = (row: Member, name: string) => memberRows(answer, row, name, cells(row));
+  const gone = goneRow(answer);
   const hasUnassigned = !isNothing(unassigned.revenue) || !isNothing(unassigned.contribution);
   return html`<section><h3 class="section-title">${label} detail <span data-help-tip="cfo-profitability"></span></h3>
     <p class="text-muted">Click a column to sort and a row for its largest accounts. Contribution = gross margin + other income − expenses tagged to the ${label.toLowerCase()}.</p>
@@ -266,6 +276,7 @@ function tableTemplate(answer: Answer): TemplateResult {
           : nothing
       }
       ${hasUnassigned ? member(unassigned, `Unassigned (no ${label.toLowerCase()})`) : nothing}
+      ${gone ? html`<tr><td class="text-muted">${goneName}</td>${cells(gone)}</tr>` : nothing}
       <tr class="report-total"><td>Total (net income)</td>${cells(totalRow(answer))}</tr>
     </tbody></table></section>`;
 }

@@ -50,6 +50,7 @@ export function figuresForComponents(dates: readonly string[], firstActivity: st
   return {
     balances: dates.flatMap((date) => [date, monthsBack(date, 3)]),
     flows: dates.map((date) => trailingYear(date, firstActivity)),
+    byStatement: true,
   };
 }
 

@@ -48,7 +48,7 @@ export interface ProfitabilityInput {
 export function readProfitability(companyId: number, input: ProfitabilityInput): Promise<Profitability> {
   const { dimension, from, to, compare } = input;
   return cachedReport(companyId, 'cfo-profitability', async (client) => ({
-    key: from && to ? `prof1_${[dimension, from, to, compare].map((each) => each ?? '').join('_')}` : null,
+    key: from && to ? `prof2_${[dimension, from, to, compare].map((each) => each ?? '').join('_')}` : null,
     compute: () => computeProfitability(client, companyId, input),
   }));
 }

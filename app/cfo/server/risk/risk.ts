@@ -27,7 +27,7 @@ const longestWindow = 365;
 /** From the report cache while the books stay as they are. */
 export function readRisk(companyId: number, asOf: string, windowDays: number): Promise<RiskReview> {
   return cachedReport(companyId, 'cfo-risk', async (client) => ({
-    key: `risk1_${asOf}_${windowDays}`,
+    key: `risk2_${asOf}_${windowDays}`,
     compute: () => computeRisk(client, companyId, asOf, { windowDays }),
   }));
 }
