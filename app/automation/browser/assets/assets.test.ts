@@ -49,7 +49,7 @@ test('an asset is entered, depreciated month by month, and a month taken back', 
   await screenshot('asset-edited');
   await button('Save').click();
   await notice('Asset changed');
-  await page.getByRole('cell', { name: '02/03/2025' }).waitFor();
+  await page.getByText('02/03/2025').waitFor({ state: 'attached' });
   await screenshot('assets');
   await page.setViewportSize({ width: 390, height: 844 });
   await page.evaluate(() => document.documentElement.setAttribute('data-theme', 'dark'));

@@ -27,9 +27,9 @@ const assetList = mountRecordList<ListedAsset, AssetRegister['summary']>('fixed-
   columns: [
     { title: 'Asset', show: (asset) => asset.asset_name },
     { title: 'Number', className: 'col-number spare', show: (asset) => asset.asset_number },
-    { title: 'Category', className: 'col-type roomy', show: (asset) => asset.category },
+    { title: 'Category', className: 'col-type spare', show: (asset) => asset.category },
     { title: 'Purchased', className: 'col-date roomy', show: (asset) => asset.purchase_date },
-    { title: 'Sold', className: 'col-date roomy', show: (asset) => asset.disposal_date },
+    { title: 'Sold', className: 'col-date spare', show: (asset) => asset.disposal_date },
     { title: 'Method', className: 'col-type spare', show: (asset) => depreciationMethods[asset.depreciation_method] },
     { title: 'Life', className: 'col-quantity spare', show: (asset) => countOf(asset.useful_life_years, 'year') },
     { title: 'Cost', className: 'col-amount', show: (asset) => asset.purchase_cost },
