@@ -42,6 +42,11 @@ test('a tiler registers, answers a few questions, and sees the first money on th
   await screenshot('onboarding-questions');
   await page.getByRole('button', { name: 'Next' }).click();
   await page.getByText('Job Materials').waitFor();
+  await page.reload();
+  await home.getByRole('button', { name: 'Answer the questions' }).click();
+  await page.locator('#wizardBusinessType').selectOption('trades');
+  for (let step = 1; step <= 2; step += 1) await page.getByRole('button', { name: 'Next' }).click();
+  await page.getByText('Job Materials').waitFor();
   await screenshot('onboarding-plan');
   await page.getByRole('button', { name: 'Add chosen accounts' }).click();
   await notice('Created 7 account(s), 1 already existed');

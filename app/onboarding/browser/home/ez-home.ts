@@ -21,12 +21,15 @@ import { onJournalChanged } from '../../../ledger/browser/journal/journal-change
 import { getDismissedInsights, renderInsightCard } from '../../../reports/browser/insights.ts';
 import type { Dashboard, Insight } from '../../../reports/common/dashboard.ts';
 import type { HomeFacts } from '../../common/home.ts';
+import { hasAcceptedPlan } from '../setup/accepted-plan.ts';
 import styles from './ez-home.css' with { type: 'text' };
 import { EzMode, homeView, turnOn } from './ez-mode.ts';
 import { furtherViews, TILES, type Tile } from './tiles.ts';
 
 addStyles(styles);
 
+const cashText = 'What your bank accounts hold';
+const owedText = 'What customers have still to pay';
 const dayMs = 24 * 60 * 60 * 1000;
 const mostInsights = 5;
 const emptyFeed = html`<p class="ez-feed-empty text-muted">Nothing needs your attention right now.</p>`;
@@ -64,10 +67,10 @@ function renderHome({ isSetUp }: HomeFacts): void {
     html`${hasAssistant ? askTemplate() : nothing}
       <div class="ez-tiles">${TILES.map(tileTemplate)}</div>
       <div id="ezWaiting" class="tile ez-line" hidden></div>
-      ${isSetUp ? nothing : setupTemplate()}
+      ${isSetUp || hasAcceptedPlan() ? nothing : setupTemplate()}
       <div class="ez-figures">
-        ${snapshotCard('ezCash', 'Cash', 'What your bank accounts hold', 'bar-in')}
-        ${snapshotCard('ezOwedToYou', 'Owed to you', 'What customers have still to pay', 'age-1')}
+        ${snapshotCard('ezCash', 'Cash', cashText, 'bar-in')}
+        ${snapshotCard('ezOwedToYou', 'Owed to you', owedText, 'age-1')}
         ${snapshotCard('ezYouOwe', 'You owe', 'Bills that you have still to pay', 'bar-out')}
       </div>
       <section><h2>For you to look at</h2><div id="ezFeed">${emptyFeed}</div></section>
@@ -205,15 +208,24 @@ async function loadSnapshot(): Promise<void> {
     ezYouOwe: accountsPayable,
   }))
     draw(element(id)!, leadingAmount(amount));
-  const below = element('ezCash')!.nextElementSibling!;
-  draw(
-    below,
+  explain(
+    'ezCash',
     undepositedFunds === 0
-      ? 'What your bank accounts hold'
+      ? cashText
       : html`<button type="button" class="btn-link" @click=${() => showContent('bank-deposits')}>${formatMoney(toCents(undepositedFunds) ?? 0)}
           waits to be taken to the bank</button>`,
   );
+  // Until then it is the customers' money, and no income.
+  explain(
+    'ezOwedToYou',
+    accountsReceivable >= 0
+      ? owedText
+      : html`You were paid before there was an invoice.
+          <button type="button" class="btn-link writes" @click=${() => publishedFunction('openFinalInvoiceModal')?.()}>Write it now</button>`,
+  );
 }
+
+const explain = (figure: string, text: unknown) => draw(element(figure)!.nextElementSibling!, text);
 
 async function loadWaiting(): Promise<void> {
   const box = element('ezWaiting');

@@ -15,11 +15,13 @@ export const accessStep = (): Content => html`${wgRenderAccessPanel()}
 export function wgRenderAccessPanel(): Content {
   const { access, accessDays, job } = wgState;
   const isOver = job?.status === 'delivered' && !access.active;
+  // Access that is given anew while we work runs its whole time.
+  const length = job?.started_at ? 'It lasts 30 days at most' : `Once we begin it lasts ${accessDays} days`;
   const text = access.active
     ? `${access.grantedTo} may work in these books until ${wgFormatDate(access.expiresAt)}.${access.connected ? ' They are connected.' : ''}`
     : isOver
       ? 'Nobody of our team can get into these books any more.'
-      : `Our team works in your books directly. You give access to this company only. Once we begin it lasts ${accessDays} days, and you can end it at any time.`;
+      : `Our team works in your books directly. You give access to this company only. ${length}, and you can end it at any time.`;
   return html`<section class="card stack"><h3>Access to your books</h3>
     <p>${access.active ? html`<span class="status status-paid">Granted</span> ` : nothing}${text}</p>
     ${isOver ? nothing : accessButtons(access.active)}</section>`;

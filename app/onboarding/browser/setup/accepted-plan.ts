@@ -36,5 +36,15 @@ export function acceptedPlan(): AcceptedPlan | null {
   return accepted;
 }
 
+/** For the open company. */
+export function hasAcceptedPlan(): boolean {
+  try {
+    const accepted = acceptedPlan();
+    return accepted !== null && !isForOtherBooks(accepted);
+  } catch {
+    return false;
+  }
+}
+
 export const isForOtherBooks = ({ companyId }: AcceptedPlan): boolean =>
   companyId != null && companyId !== state.companyId;
