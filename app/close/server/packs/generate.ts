@@ -224,13 +224,16 @@ async function makeReports(
   const kpis = applyTargets(await readKpis(companyId, days.asOf), targets);
   const env = { companyId, ...days, comparatives: pack.comparatives, sources };
   const sections: PackSection[] = [];
-  const figures: ReportFigure[] = await headlineFigures(env, kpis);
+  const ofReports: ReportFigure[] = [];
+  const ofCompany = new Map<string, ReportFigure[]>();
   for (const item of items) {
     const report = await buildOne(item, env, kpis);
     sections.push({ key: item.key, label: item.label, model: report.model });
-    figures.push(...report.figures);
+    ofReports.push(...report.figures);
+    if (!hasFilters(item.filters)) ofCompany.set(item.key, report.figures);
     warnings.push(...report.warnings);
   }
+  const figures = [...(await headlineFigures(env, kpis, ofCompany)), ...ofReports];
   const { rows } = await client.query<{ name: string }>('SELECT name FROM companies WHERE id = $1', [companyId]);
   const asked = items.map(({ base, filters }) => ({ base, budgetId: filters.budgetId }));
   const { basis } = await readReportCompany(client, companyId);
@@ -287,21 +290,28 @@ function buildOne(item: PackItem, env: PlainEnvironment, kpis: JudgedOverview): 
   return build({ ...env, reportLabel: label, figPrefix: key, labelSuffix }, filters);
 }
 
-/** What every revision keeps, whatever its reports are, so that any two can be compared. */
-async function headlineFigures(env: PlainEnvironment, { components, tiles }: JudgedOverview): Promise<ReportFigure[]> {
-  const { sources, periodStart: dateFrom, periodEnd: dateTo, asOf: asOfDate } = env;
-  const { totals: income } = await sources.incomeStatement({ dateFrom, dateTo });
-  const { totals: sheet } = await sources.balanceSheet({ asOfDate });
+const statements = { profit_loss: buildProfitLoss, balance_sheet: buildBalanceSheet };
+
+/**
+ * What every revision keeps, whatever its reports are, so that any two can be compared: first what both statements of the whole
+ * company sum up to. `known` are the figures of those that the pack has anyway.
+ */
+async function headlineFigures(
+  env: PlainEnvironment,
+  { components, tiles }: JudgedOverview,
+  known: ReadonlyMap<string, readonly ReportFigure[]>,
+): Promise<ReportFigure[]> {
+  const sums: ReportFigure[] = [];
+  for (const [key, build] of Object.entries(statements)) {
+    const plain = { ...env, comparatives: [], reportLabel: '', figPrefix: key, labelSuffix: '' };
+    const figures = known.get(key) ?? (await build(plain)).figures;
+    sums.push(...figures.map((figure) => ({ ...figure, key: figure.key.replace(key, 'headline') })));
+  }
   const headline = (name: string, label: string, value: number | undefined): ReportFigure => {
     return { key: `headline.${name}`, label, value: value ?? 0, unit: 'currency' };
   };
   return [
-    headline('revenue', 'Revenue', income.totalIncome),
-    headline('gross_profit', 'Gross profit', income.grossProfit),
-    headline('net_income', 'Net income', income.netIncome),
-    headline('total_assets', 'Total assets', sheet.totalAssets),
-    headline('total_liabilities', 'Total liabilities', sheet.totalLiabilities),
-    headline('total_equity', 'Total equity', sheet.totalEquity),
+    ...sums,
     headline('cash', 'Cash', components.cash),
     headline('accounts_receivable', 'Accounts receivable', components.accountsReceivable),
     headline('accounts_payable', 'Accounts payable', components.accountsPayable),

@@ -23,20 +23,23 @@ export function cashFlowHandler(call: ReportCall): Promise<CashFlow> {
 
 export async function readCashFlow(client: Runner, scope: ReportScope, { from, to }: Period): Promise<CashFlow> {
   const spans = [
-    { from: null, to: addDays(from, -1) },
     { from, to },
     { from, to, without: ['Year-End Close'] as const },
   ];
   const sums = await sumAccounts(client, scope, { spans, accounts: 'all' });
   const accounts = await readReportAccounts(client, scope.companyId);
+  const banks = accounts.filter(({ accountType }) => accountType === 'Bank').map(({ id }) => id);
+  // Years of lines lie before the period, and only what the banks held then is asked for.
+  const before = { spans: [{ from: null, to: addDays(from, -1) }], accounts: banks };
+  const opening = await sumAccounts(client, scope, before);
   const closed = await readClosed(client, scope, { from, to });
   let [netIncome, beginningCash, cashChange] = [0, 0, 0];
   for (const { id, accountType } of accounts) {
-    const [opening, movement, earned] = sums.get(id) ?? [0, 0, 0];
+    const [movement, earned] = sums.get(id) ?? [0, 0];
     if (isIncomeStatementType(accountType)) {
       netIncome -= earned!;
     } else if (accountType === 'Bank') {
-      beginningCash += opening!;
+      beginningCash += opening.get(id)?.[0] ?? 0;
       cashChange += movement!;
     }
   }
@@ -56,7 +59,7 @@ export async function readCashFlow(client: Runner, scope: ReportScope, { from, t
     const { id, accountName, accountType } = account;
     if (isIncomeStatementType(accountType) || accountType === 'Bank') continue;
     // What closings carried into equity is in net income already.
-    const cents = (closed.get(id) ?? 0) - (sums.get(id)?.[1] ?? 0);
+    const cents = (closed.get(id) ?? 0) - (sums.get(id)?.[0] ?? 0);
     if (cents === 0) continue;
     const section = cashSectionOf(account);
     totals[section] += cents;
