@@ -1,3 +1,7 @@
+// Each finding stands beside what the last run on this machine found, so that a slow step is seen on the day it is made.
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
 export interface Finding {
   what: string;
   value: number;
@@ -11,12 +15,28 @@ export interface Finding {
 
 let missedTargets = 0;
 
+const resultsFile = join(import.meta.dirname, 'last-results.json');
+const lastResults = readLastResults();
+
+function readLastResults(): Record<string, number> {
+  try {
+    return JSON.parse(readFileSync(resultsFile, 'utf8'));
+  } catch {
+    return {};
+  }
+}
+
 export function report({ what, value, unit, beside, atLeast, atMost }: Finding): void {
   const isMet = value >= (atLeast ?? Number.NEGATIVE_INFINITY) && value <= (atMost ?? Number.POSITIVE_INFINITY);
   if (!isMet) missedTargets += 1;
   const target = atLeast === undefined ? atMost && `at most ${atMost}` : `at least ${atLeast}`;
-  const details = [beside, target && `target: ${target}`].filter(Boolean).join('; ');
+  const last = lastResults[what];
+  const details = [beside, target && `target: ${target}`, last !== undefined && `last time ${format(last)}`]
+    .filter(Boolean)
+    .join('; ');
   console.log(`${isMet ? '✔' : '✖'} ${what}: ${format(value)} ${unit}${details && ` (${details})`}`);
+  lastResults[what] = value;
+  writeFileSync(resultsFile, JSON.stringify(lastResults, null, 1));
 }
 
 export function missedTargetCount(): number {

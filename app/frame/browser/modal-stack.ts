@@ -50,7 +50,10 @@ export function focusDialog(element: HTMLElement): void {
   if (body.contains(document.activeElement)) return;
   const field =
     element.querySelector<HTMLElement>('[autofocus]') ??
-    focusableIn(body).find((candidate) => candidate.matches('input, select, textarea') && !isChosen(candidate)) ??
+    // One after the other: a form of fifty lines has hundreds of fields.
+    [...body.querySelectorAll<HTMLElement>('input, select, textarea')].find(
+      (candidate) => !isChosen(candidate) && isStop(candidate),
+    ) ??
     // Enter must not delete what was only opened to be read.
     element.querySelector<HTMLElement>('.modal-footer .btn-primary:enabled') ??
     element.querySelector<HTMLElement>('[data-close], .modal-close') ??
@@ -134,10 +137,11 @@ function keepFocusInside(event: KeyboardEvent): void {
 }
 
 function focusableIn(root: Element): HTMLElement[] {
-  return [...root.querySelectorAll<HTMLElement>(focusable)].filter(
-    (element) => element.tabIndex >= 0 && !element.matches(':disabled') && element.checkVisibility(),
-  );
+  return [...root.querySelectorAll<HTMLElement>(focusable)].filter(isStop);
 }
+
+const isStop = (element: HTMLElement): boolean =>
+  element.tabIndex >= 0 && !element.matches(':disabled') && element.checkVisibility();
 
 function isBesideBox(dialog: HTMLElement, { clientX, clientY }: MouseEvent): boolean {
   const box = dialog.querySelector('.modal-content')?.getBoundingClientRect();
