@@ -198,7 +198,7 @@ function buildOwnEntry(bill: ClioBill, mapping: AccountMapping): BuildResult {
     date: bill.issued_at,
     memo: `Clio bill ${number}`,
     reference: number,
-    transaction_type: 'Invoice',
+    transaction_type: 'Clio Invoice',
     matter_external_id: bill.matters.length === 1 ? bill.matters[0]!.id : null,
     lines: [
       { account_id: accountOf(mapping, 'ar_account_id')!, cents: total },

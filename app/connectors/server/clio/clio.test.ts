@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { readBalances } from '../../../../tools/testing/books.ts';
 import { connectClio } from '../../../../tools/testing/clio-records.ts';
 import { startIntegrationRelay } from '../../../../tools/testing/integration-relay.ts';
+import { checkReview } from '../../../../tools/testing/review.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { checkTrust } from '../../../../tools/testing/trust.ts';
 import { query } from '../../../frame/server/database.ts';
@@ -66,6 +67,8 @@ test('a bill that is paid in part from trust leaves that part open and names it;
     /^\$400\.00 of bill B\d+ was paid from the client's trust account "Trust account"\./,
   );
   assert.match(issues[0].error_message, /does not say from which account \$50\.00/);
+
+  await checkReview(companyId);
 
   // The operating account becomes a trust account after it was chosen.
   const late = firm.bill('2026-12-27', client, [matter], 10_00);

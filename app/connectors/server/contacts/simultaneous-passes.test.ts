@@ -59,7 +59,7 @@ test('whoever works at the same time, everything counts once', async () => {
     }
   });
 
-  const expected = { Invoice: 0, Payment: 0, Deposit: 0 };
+  const expected = { 'Jobber Invoice': 0, 'Clio Invoice': 0, Payment: 0, Deposit: 0 };
   const lawyersClient = firm.client('Vera Holt', 'vera@holt.example');
   const matter = firm.matter('00012-Holt', 'Estate');
   for (const name of names) {
@@ -71,7 +71,8 @@ test('whoever works at the same time, everything counts once', async () => {
     firm.pay('2026-12-29', bill, 60_00);
     firm.pay('2026-12-29', bill, 40_00, 'Trust');
     relay.command(key.key_prefix, 'create_customer', { customer_name: `Command of ${name}` });
-    expected.Invoice += 2;
+    expected['Jobber Invoice'] += 1;
+    expected['Clio Invoice'] += 1;
     expected.Payment += 2;
     relay.repeated.push(...account.reported.splice(0).filter(() => random(2) === 0));
     await delay(random(60));

@@ -3,6 +3,7 @@
 import { formatMoney } from '../../../frame/common/money.ts';
 import type { AccountMapping } from '../mapping/mapping-module.ts';
 import { mappingIncomplete } from '../mapping/mapping-store.ts';
+import { readableIdSuffix } from '../records/provider-dimensions.ts';
 import {
   type BuildOptions,
   type BuildResult,
@@ -57,7 +58,8 @@ export function buildInvoiceEntry(invoice: JobberInvoice, mapping: AccountMappin
     date: invoice.date,
     memo: `Jobber invoice ${number ?? id}`,
     reference: number ?? id,
-    transaction_type: 'Invoice',
+    // Not the type of invoices written here: repairs would take it for an entry that one of these has lost.
+    transaction_type: 'Jobber Invoice',
     customer_external_id: invoice.client_id,
     job_external_id: invoice.job_id,
     lines: [
@@ -114,7 +116,7 @@ export function buildPaymentEntry(payment: JobberPayment, mapping: AccountMappin
     external_id: id,
     date: payment.date,
     memo: ['Jobber payment', ...told].filter(Boolean).join(' '),
-    reference: id,
+    reference: payment.invoice_number ?? readableIdSuffix(id),
     transaction_type: 'Payment',
     customer_external_id: payment.client_id,
     lines: [
@@ -143,7 +145,7 @@ export function buildRefundEntry(refund: JobberRefund, mapping: AccountMapping):
     external_id: id,
     date: refund.date,
     memo: ['Jobber refund', methodOf(refund.method) && `by ${methodOf(refund.method)}`].filter(Boolean).join(' '),
-    reference: id,
+    reference: refund.invoice_number ?? readableIdSuffix(id),
     transaction_type: 'Refund',
     customer_external_id: refund.client_id,
     lines: [

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { readBalances } from '../../../../tools/testing/books.ts';
 import { startIntegrationRelay } from '../../../../tools/testing/integration-relay.ts';
 import { chooseJobberAccounts, connectJobber } from '../../../../tools/testing/jobber-records.ts';
+import { checkReview } from '../../../../tools/testing/review.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { query } from '../../../frame/server/database.ts';
 import { runSyncPass } from '../runtime/passes.ts';
@@ -77,10 +78,10 @@ test('a plumber says who two doubtful clients are, and finds the week in the boo
   assert.deepEqual(
     rows.map(({ name, customer, total }) => `${name} ${customer} ${total}`),
     [
-      'Invoice 2026-12-28 Harbour Hotel Ltd 113.00',
-      'Invoice 2026-12-28 Müller Bau 250.00',
-      'Invoice 2026-12-29 John Smith (Leeds) 60.00',
-      'Invoice 2026-12-29 Nora Tamm 40.00',
+      'Jobber Invoice 2026-12-28 Harbour Hotel Ltd 113.00',
+      'Jobber Invoice 2026-12-28 Müller Bau 250.00',
+      'Jobber Invoice 2026-12-29 John Smith (Leeds) 60.00',
+      'Jobber Invoice 2026-12-29 Nora Tamm 40.00',
       'Payment 2026-12-29 Harbour Hotel Ltd 113.00',
       'Payment 2026-12-30 Müller Bau 250.00',
       'Refund 2026-12-30 Harbour Hotel Ltd 13.00',
@@ -103,6 +104,9 @@ test('a plumber says who two doubtful clients are, and finds the week in the boo
   const balance = (role: string) => balances[names.find(({ id }) => id === mapping[role])!.account_name] ?? 0;
   assert.equal(balance('clearing_account_id'), 0);
   assert.equal(balance('deposit_account_id'), (250_00 + open.net) / 100);
+
+  // No repair may take what was billed elsewhere for a leftover of invoices written here.
+  await checkReview(companyId);
 
   const dimension = (await books.get('/api/tracking-dimensions')).body;
   const job = dimension.dimensions.find((each: any) => each.dimension_key === 'jobber_job');
