@@ -165,17 +165,27 @@ test('the hosted page knows what is taken, and its bookings arrive once', async 
   );
   const { public_booking_token: token } = (await school.get('/api/dovari/settings')).body;
   const booking = { service_id: lesson, date: day(5), start_time: '09:00', name: 'Eva Lund', email: 'eva@example.org' };
-  online.book(token, booking);
-  online.book(token, { ...booking, name: 'Ida Lund' });
+  const { body: course } = await school.post('/api/products', {
+    name: 'Course',
+    product_type: 'other_charge',
+    unit_price: 300,
+  });
+  online.book(token, { ...booking, service_id: course.id ?? course.product.id });
+  online.book(token, { ...booking, name: 'Ida Lund', phone: 'at work' });
   online.cloud.planned.push({ path: 'bookings/acknowledge', status: 0 });
   await exchangeBookings();
   await exchangeBookings();
   const { body } = await school.get(`/api/dovari/appointments?start_date=${day(5)}`);
   assert.deepEqual(
-    body.map((each: any) => [each.customer_name, each.end_time, /time was taken/.test(each.notes ?? '')]),
+    body.map((each: any) => [
+      each.customer_name,
+      each.service_name,
+      each.end_time,
+      /time was taken.*\nPhone as it was typed: at work$/.test(each.notes ?? ''),
+    ]),
     [
-      ['Ida Lund', null, true],
-      ['Eva Lund', '10:00', false],
+      ['Ida Lund', 'Lesson', null, true],
+      ['Eva Lund', 'Course', '10:00', false],
     ],
   );
   assert.ok(online.busy.some((each) => each.date === day(5) && each.start_time === '09:00'));

@@ -86,11 +86,17 @@ export async function listServices(
   return rows;
 }
 
-export async function findService(client: Runner, companyId: number, id: unknown): Promise<BookableService | null> {
+/** Whoever has booked already comes for what they have chosen, also when it is offered no more. */
+export async function findService(
+  client: Runner,
+  companyId: number,
+  id: unknown,
+  isBooked = false,
+): Promise<BookableService | null> {
   const { rows } = await client.query<BookableService>(
     `SELECT id, name, description, unit_price, default_duration_minutes FROM products
-     WHERE id = $2 AND company_id = $1 AND is_active AND product_type = 'service'`,
-    [companyId, readId(id)],
+     WHERE id = $2 AND company_id = $1 AND (is_active AND product_type = 'service' OR $3 AND unit_price >= 0 AND NOT is_percentage)`,
+    [companyId, readId(id), isBooked],
   );
   return rows[0] ?? null;
 }
@@ -110,22 +116,32 @@ export interface OnlineBooking {
   date: string;
   start: number;
   name: string;
-  email: string;
+  email: string | null;
   phone: string | null;
   notes: string | null;
 }
 
-/** What a stranger says of themselves and of the time. */
-export function readOnlineBooking(body: unknown): OnlineBooking {
+/**
+ * What a stranger says of themselves and of the time. Somebody who was told already that they may come is not turned away for
+ * an address or a number that is none: it stands in the notes.
+ */
+export function readOnlineBooking(body: unknown, isBooked = false): OnlineBooking {
   const fields = fieldsOf(body);
-  const [name, email, phone] = [readTypedLine(fields.name), readText(fields.email), readText(fields.phone)];
+  const [name, typedEmail, typedPhone] = [readTypedLine(fields.name), readText(fields.email), readText(fields.phone)];
+  const email = validateEmail(typedEmail) ? typedEmail : null;
+  const phone = validatePhone(typedPhone) ? typedPhone : null;
   const date = readDate(fields.date);
   const start = minutesOf(readText(fields.start_time));
   if (!date || start === null) throw badRequest('Please choose a day and a time');
   if (!name || !hasLength(name, 1, 100)) throw badRequest('Please enter your name');
-  if (!email || !validateEmail(email)) throw badRequest('Please enter your e-mail address');
-  if (!validatePhone(phone)) throw badRequest('Please check your phone number');
-  return { date, start, name, email, phone, notes: readText(fields.notes)?.slice(0, 2000) ?? null };
+  if (!email && !isBooked) throw badRequest('Please enter your e-mail address');
+  if (phone !== typedPhone && !isBooked) throw badRequest('Please check your phone number');
+  const notes = [
+    readText(fields.notes),
+    email !== typedEmail && `Email as it was typed: ${typedEmail}`,
+    phone !== typedPhone && `Phone as it was typed: ${typedPhone}`,
+  ];
+  return { date, start, name, email, phone, notes: notes.filter(Boolean).join('\n').slice(0, 2000) || null };
 }
 
 export async function bookOnline(call: Call) {
@@ -133,7 +149,7 @@ export async function bookOnline(call: Call) {
   const { company_id: companyId } = page;
   const booking = readOnlineBooking(call.body);
   const { date, start, email } = booking;
-  const ofOne = { key: `bookings of ${companyId} by ${email.toLowerCase()}`, most: 5 };
+  const ofOne = { key: `bookings of ${companyId} by ${email!.toLowerCase()}`, most: 5 };
   await limitRequests(limitsOf(call.ip, 'bookings', 5, ofOne));
   const author = await authorOutside(companyId, 'Online booking', call.ip);
   const { request_key: key, ...asked } = fieldsOf(call.body);

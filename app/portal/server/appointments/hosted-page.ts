@@ -162,8 +162,8 @@ async function write(
   sent: Record<string, unknown>,
 ): Promise<void> {
   const { companyId } = author;
-  const booking = readOnlineBooking(sent);
-  const service = await findService(client, companyId, sent.service_id);
+  const booking = readOnlineBooking(sent, true);
+  const service = await findService(client, companyId, sent.service_id, true);
   const settings = await findSettings(client, companyId);
   const gone = { id: 0, name: '', description: null, unit_price: '0', default_duration_minutes: 60 };
   const columns = await columnsOf(client, author, booking, service ?? gone, settings?.default_location ?? null);
