@@ -149,7 +149,7 @@ test('an asset is corrected, sold in the middle of a year, or deleted when it wa
   assert.match((await change({ disposal_date: '2024-03-31' })).body.error, /March 2024 is posted/);
   assert.equal((await books.delete(path)).status, 400);
 
-  assert.equal((await change({ disposal_date: '2024-06-15' })).status, 200);
+  assert.equal((await books.put(path, { disposal_date: '2024-06-15' })).status, 200);
   assert.deepEqual(await amounts(), [50, 100, 500, 200]);
   assert.deepEqual((await register()).summary.netBookValue, 0);
   assert.equal((await change({ disposal_date: null })).status, 200);

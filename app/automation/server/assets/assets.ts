@@ -67,15 +67,18 @@ export function addAsset({ companyId, actor }: Author, body: unknown): Promise<A
   });
 }
 
-/** Takes a whole asset. Posted months stay; a schedule's others follow from what the asset is now. */
+/** What the body says nothing of stays, as do posted months; a schedule's others follow from what the asset is now. */
 export function changeAsset({ companyId, actor }: Author, id: number, body: unknown): Promise<AssetRow> {
   const fields = fieldsOf(body);
-  const columns = readAsset(fields);
   return saveOnce(companyId, { ...fields, id }, async (client) => {
-    await holdRecord<AssetRow>(client, 'fixed_assets', companyId, id, fields.updated_at, missingAsset);
+    const stored = await holdRecord<AssetRow>(client, 'fixed_assets', companyId, id, fields.updated_at, missingAsset);
     const schedule = await readPeriods(client, id);
-    const changed = { ...withDepreciation(columns, schedule), updated_at: new Date() };
-    const asset = (await updateRow<AssetRow>(client, 'fixed_assets', companyId, id, changed))!;
+    const prior_depreciation = centsToDecimal(toCents(stored.accumulated_depreciation)! - sumPosted(schedule));
+    const columns = withDepreciation(readAsset({ ...stored, prior_depreciation, ...fields }), schedule);
+    const asset = (await updateRow<AssetRow>(client, 'fixed_assets', companyId, id, {
+      ...columns,
+      updated_at: new Date(),
+    }))!;
     if (schedule.length > 0) await planAnew(client, companyId, asset);
     auditChange(client, companyId, actor, 'fixed asset', id, 'update', `Fixed asset "${asset.asset_name}" changed`);
     return asset;
@@ -97,18 +100,22 @@ function withDepreciation(
   { priorCents, ...columns }: ReturnType<typeof readAsset>,
   schedule: readonly DepreciationPeriod[],
 ): Columns {
-  const posted = schedule.filter((period) => period.posted);
-  const recordedCents = priorCents + sumCents(posted.map((period) => period.depreciation_amount));
+  const recordedCents = priorCents + sumPosted(schedule);
   if (recordedCents > toCents(columns.purchase_cost)! - toCents(columns.salvage_value)!)
     throw badRequest('More depreciation is recorded already than the cost less the salvage value');
   const { disposal_date: disposal } = columns;
-  const later = posted.find((period) => disposal !== null && period.period_date.slice(0, 7) >= disposal.slice(0, 7));
+  const later = schedule.find(
+    ({ posted, period_date: date }) => posted && disposal !== null && date.slice(0, 7) >= disposal.slice(0, 7),
+  );
   if (later)
     throw badRequest(
       `Depreciation ends before the month of the sale, but ${monthOf(later.period_date)} is posted. Take it back first.`,
     );
   return { ...columns, accumulated_depreciation: centsToDecimal(recordedCents) };
 }
+
+const sumPosted = (schedule: readonly DepreciationPeriod[]): number =>
+  sumCents(schedule.filter(({ posted }) => posted).map((period) => period.depreciation_amount));
 
 function readAsset(fields: Record<string, unknown>) {
   const asset_name = readText(fields.asset_name);
