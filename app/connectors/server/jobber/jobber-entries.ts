@@ -70,7 +70,21 @@ export function buildInvoiceEntry(invoice: JobberInvoice, mapping: AccountMappin
       ...(tip === 0 ? [] : [{ account_id: account('tip_liability_account_id'), cents: -tip, memo: 'Tips' }]),
     ],
   };
-  return finish(entry);
+  const built = finish(entry);
+  if (!built.ok || tip === 0) return built;
+  // They come with the payment, when most invoices are in the books already.
+  const tips: JobberEntry = {
+    ...entry,
+    external_type: 'invoice_tips',
+    isPartOf: entry.external_type,
+    date: null,
+    memo: `Tips on Jobber invoice ${number ?? id}`,
+    lines: [
+      { account_id: account('ar_account_id'), cents: tip },
+      { account_id: account('tip_liability_account_id'), cents: -tip, memo: 'Tips' },
+    ],
+  };
+  return { ok: true, entries: [...built.entries, tips] };
 }
 
 /** Money taken on a quote is owed to the client until the work is billed: there is no receivable that it could reduce. */

@@ -224,3 +224,31 @@ test('a server that ends behind its postings leaves no entry without its job', a
   await runSyncPass(jobber, 'auto');
   assert.equal(await jobs(), 1);
 });
+
+test('a tip that comes with the payment of a recorded invoice is booked once', async () => {
+  const books = await owner.createCompany();
+  const account = await connectJobber(books, relay);
+  const mapping = await chooseJobberAccounts(books);
+  const client = account.addClient({ name: 'Ann Lee' });
+  const [early, late] = [
+    account.bill('2026-12-28', client, [], 100_00, { tip: 3_00 }),
+    account.bill('2026-12-28', client, [], 100_00),
+  ];
+  await runSyncPass(jobber, 'auto');
+  Object.assign(late.amounts, { tipsTotal: 5, total: 105 });
+  account.pay('2026-12-30', early, 103_00);
+  account.pay('2026-12-30', late, 105_00);
+  for (let notice = 0; notice < 2; notice += 1) {
+    for (const invoice of [early, late]) account.report('INVOICE_UPDATE', invoice);
+    await runSyncPass(jobber, 'auto');
+  }
+  const { rows } = await query<{ balance: string }>(
+    `SELECT (SELECT COALESCE(sum(debit - credit), 0) FROM transaction_entries WHERE account_id = account.id) AS balance
+     FROM accounts account WHERE id = ANY ($1) ORDER BY array_position($1, id)`,
+    [[mapping.ar_account_id, mapping.revenue_account_id, mapping.tip_liability_account_id]],
+  );
+  assert.deepEqual(
+    rows.map(({ balance }) => Number(balance)),
+    [0, -200, -8],
+  );
+});

@@ -122,6 +122,11 @@ export interface ConnectorEntry {
   memo: string;
   reference: string | null;
   transaction_type: string;
+  /**
+   * The type of another entry of the same record, which holds all of this one if both are new. It is posted by itself where that one
+   * was in the books before this came.
+   */
+  isPartOf?: string;
   customer_external_id?: string | null;
   lines: readonly ConnectorLine[];
   /** What a customer paid with this sale, or got back: it counts once, whoever reports it. */

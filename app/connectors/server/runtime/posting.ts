@@ -61,9 +61,13 @@ export async function recordEntries(
   const fresh = entries.filter((entry) => recorded.get(entry)!.isNew);
   if (fresh.length === 0) return recorded;
   const openDay = await readOpenDays(client, author.companyId);
+  const freshKeys = new Set(fresh.map(keyOf));
+  const isHeld = ({ isPartOf, external_id }: ConnectorEntry) =>
+    isPartOf !== undefined && freshKeys.has(keyOf({ external_type: isPartOf, external_id }));
+  for (const entry of fresh) if (isHeld(entry)) recorded.set(entry, { isNew: false, transactionId: null });
   await recordMovements(
     { ...recording, openDay },
-    fresh.filter((entry) => !entry.payout),
+    fresh.filter((entry) => !entry.payout && !isHeld(entry)),
     recorded,
   );
   for (const entry of fresh)
