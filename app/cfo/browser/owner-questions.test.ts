@@ -130,6 +130,12 @@ test('the tax tab says what to pay by when', async () => {
   await page.fill('#cfoTaxDate', `${taxYear}-03-31`);
   await page.press('#cfoTaxDate', 'Tab');
   await page.getByText(/Pay \$[\d,]+\.\d\d by 04\/1\d/).waitFor();
+  await page.fill('#cfoTaxDate', `${taxYear + 1}-01-05`);
+  await page.press('#cfoTaxDate', 'Tab');
+  await page.getByText(/\$8,640\.00 of last year’s tax is still open, and is due by 01\/1\d/).waitFor();
+  await page.fill('#cfoTaxDate', `${taxYear}-03-31`);
+  await page.press('#cfoTaxDate', 'Tab');
+  await page.getByText(/Pay \$[\d,]+\.\d\d by 04\/1\d/).waitFor();
   await page.locator('#cfoTaxEntity').selectOption('c_corp');
   await page.fill('#cfoTaxPrior', '12,000');
   await page.getByRole('button', { name: 'Save settings' }).click();

@@ -72,15 +72,16 @@ function load(): Promise<void> {
 
 const readReserve = (day: string) => request<TaxReserve>('GET', `/api/cfo/tax-reserve?asOf=${encodeURIComponent(day)}`);
 
-/** It may fall due when the new year has begun, whose own instalments say nothing of it. */
+/** Instalments fall due when the next fiscal year has begun, whose own say nothing of them. */
 async function openOfYearBefore(reserve: TaxEstimate): Promise<OpenTax | undefined> {
-  const { as_of, fiscal_year, paid_for_year_before: paidSince } = reserve;
-  if (addDays(fiscal_year.start, 31) < as_of) return undefined;
+  const { as_of, fiscal_year, installments, paid_for_year_before: paidSince } = reserve;
+  // The last of them is due in the January before this year's first.
+  if (as_of > `${installments[0]!.due_date.slice(0, 4)}-01-31`) return undefined;
   const before = await readReserve(addDays(fiscal_year.start, -1));
-  const last = before.applicable ? before.installments.at(-1) : undefined;
-  if (!last || last.due_date < as_of) return undefined;
-  const open = last.suggested_cumulative - last.paid_cumulative - paidSince;
-  return open >= 0.01 ? { open, due_date: last.due_date } : undefined;
+  if (!before.applicable) return undefined;
+  return before.installments
+    .map((each) => ({ ...each, open: each.suggested_cumulative - each.paid_cumulative - paidSince }))
+    .find(({ due_date, open }) => due_date >= as_of && open >= 0.01);
 }
 
 type OpenTax = Pick<Installment, 'due_date'> & { open: number };

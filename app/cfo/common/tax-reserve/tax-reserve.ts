@@ -94,7 +94,7 @@ export interface TaxEstimate extends ReserveAnswer {
   payments_account: AccountOption | null;
   payments: { date: string; amount: number }[];
   payments_total: number;
-  /** Paid in this year for the last instalment of the one before. */
+  /** Paid since the fiscal year began, for instalments of the year before. */
   paid_for_year_before: number;
   covered: number;
   /** Covered less the estimate to date; below 0 money is missing. */

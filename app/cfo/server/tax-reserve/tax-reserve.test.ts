@@ -71,6 +71,15 @@ test('the estimate says what to pay by when, and how far the payments keep up', 
     'The last instalment pays none of the new year’s tax',
   );
 
+  await query("UPDATE companies SET fiscal_year_end = '06-30' WHERE id = $1", [books.companyId]);
+  await book('2025-09-15', estimated, account('Bank'), 500);
+  const autumn = await read('2025-10-01');
+  assert.deepEqual(
+    [autumn.fiscal_year.start, autumn.payments_total, autumn.paid_for_year_before],
+    ['2025-07-01', 0, 500],
+    'Owners pay by the calendar, whatever year the company has',
+  );
+
   for (const [changes, sentence] of [
     [{ federal_rate: 100.5 }, 'Federal rate must be a percentage from 0 to 100.'],
     [{ reserve_account_id: estimated }, 'Choose different accounts for the reserve and for estimated payments.'],

@@ -41,8 +41,8 @@ export async function computeTaxReserve(
   const payments = await readAccount(database, companyId, settings.estimated_payments_account_id);
   const reserve = await readAccount(database, companyId, settings.reserve_account_id);
   const schedule = installmentSchedule(type, year);
-  const sinceNewYear = payments ? await paymentsByDay(database, payments.id, schedule.yearStart, asOf) : [];
-  const paid = sinceNewYear.filter(({ date }) => date >= schedule.paidFrom);
+  const thisYear = payments ? await paymentsByDay(database, payments.id, year.start, asOf) : [];
+  const paid = thisYear.filter(({ date }) => date >= schedule.paidFrom);
   const reserveCents = reserve ? await balanceAt(database, reserve.id, asOf) : 0;
 
   const rate = effectiveRate(settings);
@@ -73,7 +73,7 @@ export async function computeTaxReserve(
     payments_account: payments,
     payments: paid.map(({ date, cents }) => ({ date, amount: centsToNumber(cents) })),
     payments_total: centsToNumber(paidCents),
-    paid_for_year_before: centsToNumber(sumOf(sinceNewYear) - paidCents),
+    paid_for_year_before: centsToNumber(sumOf(thisYear) - paidCents),
     covered: centsToNumber(covered),
     gap: centsToNumber(covered - toDate),
     full_year_gap: centsToNumber(covered - fullYear),
