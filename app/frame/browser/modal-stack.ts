@@ -5,7 +5,8 @@ interface OpenDialog {
   element: HTMLElement;
   /** What Escape and a click beside the box do. */
   dismiss: () => unknown;
-  openedFrom: Element | null;
+  /** What had the focus, then everything around it from the inside out: a saved form may remove its own button. */
+  openedFrom: HTMLElement[];
 }
 
 const stack: OpenDialog[] = [];
@@ -17,7 +18,7 @@ const focusable =
 export function showDialog(element: HTMLElement, dismiss: () => unknown): void {
   const position = stack.findIndex((dialog) => dialog.element === element);
   const [before] = position < 0 ? [] : stack.splice(position, 1);
-  stack.push({ element, dismiss, openedFrom: before?.openedFrom ?? document.activeElement });
+  stack.push({ element, dismiss, openedFrom: before?.openedFrom ?? focusedPlaces() });
   hideLists(document);
   element.classList.remove('hidden');
   element.style.display = 'flex';
@@ -35,7 +36,26 @@ export function hideDialog(element: HTMLElement): void {
   if (position < 0) return;
   const [{ openedFrom }] = stack.splice(position, 1) as [OpenDialog];
   arrange();
-  if (openedFrom instanceof HTMLElement && openedFrom.isConnected && openedFrom.checkVisibility()) openedFrom.focus();
+  const place = openedFrom.find((element) => element.isConnected && element.checkVisibility());
+  if (place === openedFrom[0]) place?.focus();
+  else if (place) continueFrom(place);
+}
+
+function focusedPlaces(): HTMLElement[] {
+  const places: HTMLElement[] = [];
+  for (let element = document.activeElement; element instanceof HTMLElement; element = element.parentElement)
+    if (element !== document.body) places.push(element);
+  return places;
+}
+
+/** Nothing gets the focus, but Tab goes on from here instead of from the top of the page. */
+function continueFrom(place: HTMLElement): void {
+  const ownIndex = place.getAttribute('tabindex');
+  place.tabIndex = -1;
+  place.focus({ preventScroll: true });
+  place.blur();
+  if (ownIndex === null) place.removeAttribute('tabindex');
+  else place.setAttribute('tabindex', ownIndex);
 }
 
 /** The dialogs on screen, the top one last. */

@@ -74,6 +74,22 @@ test('a dialog takes the focus, keeps it, and gives it back to what opened it', 
   assert.equal(await focused(), 'opener');
 });
 
+test('when what opened a dialog has gone, the keyboard goes on beside its place', async () => {
+  await page.evaluate(() => {
+    const list = `<button id="above">Above</button>
+      <section><button id="first">First customer</button><button id="export">Export</button></section>`;
+    document.querySelector('.screen')!.insertAdjacentHTML('beforeend', list);
+    document.getElementById('first')!.onclick = () => (window as any).openModal('customerModal', 'Ada');
+  });
+  await page.locator('#first').press('Enter');
+  await page.waitForFunction(() => document.activeElement?.id === 'name');
+  await page.evaluate(() => document.getElementById('first')!.remove());
+  await page.keyboard.press('Escape');
+  assert.equal(await focused(), '', 'nothing takes keys that the user did not choose');
+  await page.keyboard.press('Tab');
+  assert.equal(await focused(), 'export');
+});
+
 test('changes are not lost: the question saves, drops or goes back to them', async () => {
   const edit = async (name: string) => {
     await page.evaluate(() => (window as any).openModal('customerModal', 'Ada'));
