@@ -2,14 +2,17 @@
 // company, as far as it lacks them.
 import { areas } from '../../app/areas.ts';
 import { closeDatabase, transaction } from '../../app/frame/server/database.ts';
+import { readId } from '../../app/frame/server/routes.ts';
 import { type ChartOwner, chartFor, insertChart } from '../../app/ledger/server/accounts/default-chart.ts';
 import { createBuiltInDimensions } from '../../app/ledger/server/dimensions/built-in-dimensions.ts';
 import { useServerDatabase } from './server-database.ts';
 
-const companyId = Number.parseInt(process.argv[2] ?? '1', 10);
+/** Null for what is no number, of which the first digits may be another company's. */
+const companyId = readId(process.argv[2] ?? '1');
 const release = await useServerDatabase();
 for (const area of areas) area.connect?.();
 try {
+  if (companyId === null) throw new Error(`"${process.argv[2]}" is no id of a company`);
   const added = await transaction(async (client) => {
     const { rows } = await client.query<ChartOwner & { name: string }>(
       'SELECT name, reporting_standard, fund_type FROM companies WHERE id = $1 FOR UPDATE',

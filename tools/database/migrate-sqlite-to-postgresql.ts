@@ -21,11 +21,15 @@ const line = '='.repeat(46);
 const folder = operatorFolder();
 
 function readOld<T>(path: string, read: (database: DatabaseSync) => T): T {
-  const database = new DatabaseSync(path, { readOnly: true });
   try {
-    return read(database);
-  } finally {
-    database.close();
+    const database = new DatabaseSync(path, { readOnly: true });
+    try {
+      return read(database);
+    } finally {
+      database.close();
+    }
+  } catch (error) {
+    throw new Error(`${path} can't be read: ${(error as Error).message}`, { cause: error });
   }
 }
 
@@ -55,9 +59,19 @@ async function migrateUsers(): Promise<string[]> {
 function findCompanyFiles(): string[] {
   console.log('\n[2/5] Migrating companies...');
   const companies = join(folder, 'companies');
-  if (existsSync(companies)) return readdirSync(companies).filter((name) => name.endsWith('.db'));
-  console.log('  ⚠ No companies directory found - skipping company migration');
-  return [];
+  if (!existsSync(companies)) {
+    console.log('  ⚠ No companies directory found - skipping company migration');
+    return [];
+  }
+  const files = readdirSync(companies).filter((name) => name.endsWith('.db'));
+  for (const file of files) refuseDamaged(join(companies, file));
+  return files;
+}
+
+/** Before any company has come: another run would bring the others a second time. */
+function refuseDamaged(path: string): void {
+  const [found] = readOld(path, (database) => database.prepare('PRAGMA quick_check(1)').all());
+  if (found?.quick_check !== 'ok') throw new Error(`${path} is damaged: ${found?.quick_check}`);
 }
 
 /** All tables of the file as the import of companies reads them, which leaves out what it doesn't know. */
@@ -99,6 +113,14 @@ async function migrateCompany(file: string, creatorId: number): Promise<number> 
   return company_id;
 }
 
+/** Whoever creates a company may open it, so it is one of its own people, unless only the companies were brought. */
+async function findCreator(usernames: readonly string[]): Promise<number | undefined> {
+  const { rows } = await query<{ id: number }>('SELECT id FROM users ORDER BY username = ANY ($1) DESC, id LIMIT 1', [
+    usernames,
+  ]);
+  return rows[0]?.id;
+}
+
 async function grantAccess(usernames: readonly string[], companyIds: readonly number[]): Promise<void> {
   console.log('\n[4/5] Setting up user-company relationships...');
   const { rows } = await query<{ id: number }>("SELECT id FROM user_roles WHERE role_name = 'admin'");
@@ -137,12 +159,18 @@ try {
   close = await openRoutes(areas);
   const usernames = await migrateUsers();
   const files = findCompanyFiles();
-  const { rows } = await query<{ id: number }>('SELECT id FROM users ORDER BY id LIMIT 1');
-  if (files.length > 0 && !rows[0]) throw new Error('There is no user who could open the companies');
+  const creatorId = await findCreator(usernames);
+  if (files.length > 0 && creatorId === undefined) throw new Error('There is no user who could open the companies');
   if (files.length > 0) console.log('\n[3/5] Migrating company data...');
   const companyIds: number[] = [];
-  for (const file of files) companyIds.push(await migrateCompany(file, rows[0]!.id));
-  await grantAccess(usernames, companyIds);
+  try {
+    for (const file of files) companyIds.push(await migrateCompany(file, creatorId!));
+  } catch (error) {
+    const hint = companyIds.length > 0 ? ' Take the files of those that have come out of the folder.' : '';
+    throw new Error(`${files[companyIds.length]} could not be brought.${hint}`, { cause: error });
+  } finally {
+    await grantAccess(usernames, companyIds);
+  }
   await countRows();
   console.log(`\n${line}\n✓ Migration completed successfully!\n${line}\n`);
 } catch (error) {

@@ -1,5 +1,6 @@
 // The connection of tools that work without the server: its own role and database, unless the DB_* settings name others.
 import pg from 'pg';
+import { validatePort } from '../../app/frame/common/ports.ts';
 
 export const operatorRole = () => process.env.DB_USER || 'corvanta_pro_user';
 
@@ -8,9 +9,12 @@ export async function withOperatorConnection<T>(
   password: string | undefined,
   work: (client: pg.ClientBase) => Promise<T>,
 ): Promise<T> {
+  const { DB_PORT: port } = process.env;
+  // The driver would take the usual port in its place, where another database may listen.
+  if (!validatePort(port)) throw new Error('DB_PORT is no port');
   const pool = new pg.Pool({
     host: process.env.DB_HOST || 'localhost',
-    port: Number(process.env.DB_PORT || 5432),
+    port: Number(port || 5432),
     database: process.env.DB_NAME || 'corvanta_pro_db',
     user: operatorRole(),
     password,

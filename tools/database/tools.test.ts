@@ -2,7 +2,7 @@
 // known fault.
 import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import test from 'node:test';
@@ -55,6 +55,27 @@ test('an empty database gets all tables, and later tools find nothing to add', a
   }
 });
 
+test('tools leave the tables of other programs alone', async () => {
+  const DB_NAME = `${settings.DB_NAME}_shop`;
+  const maintain = (sql: string) => withMaintenanceClient(server, (client) => client.query(sql));
+  await maintain(`CREATE DATABASE ${DB_NAME}`);
+  const shop = new pg.Client({
+    ...{ host: settings.DB_HOST, port: Number(settings.DB_PORT), database: DB_NAME },
+    ...{ user: settings.DB_USER, password: settings.DB_PASSWORD },
+  });
+  await shop.connect();
+  await shop.query('CREATE TABLE transactions (id INTEGER, amount NUMERIC)');
+  for (const tool of ['add-transaction-fields', 'seed-demo']) {
+    const { status, output } = await run(tool, [], { DB_NAME });
+    assert.deepEqual([status, /belongs to another program/.test(output)], [1, true], output);
+  }
+  const { rows } = await shop.query("SELECT column_name FROM information_schema.columns WHERE table_schema = 'public'");
+  assert.deepEqual(rows.map((row) => row.column_name).sort(), ['amount', 'id']);
+  await shop.end();
+  await maintain(`DROP DATABASE ${DB_NAME}`);
+  assert.match((await run('add-transaction-id-column', [], { DB_PORT: '5432x' })).output, /DB_PORT is no port/);
+});
+
 test('an old installation keeps its passwords and its books', async () => {
   const users = new DatabaseSync(join(folder, 'users.db'));
   users.exec('CREATE TABLE users (id INTEGER PRIMARY KEY, username TEXT, email TEXT, password TEXT, created_at TEXT)');
@@ -75,6 +96,12 @@ test('an old installation keeps its passwords and its books', async () => {
     INSERT INTO transaction_entries VALUES (1, 9, 1, 120.5, 0), (2, 9, 2, 0, 120.5);`);
   books.close();
 
+  const damaged = join(folder, 'companies', 'Zoo.db');
+  writeFileSync(damaged, 'Nothing that a database would begin with, and long enough to be taken for one.'.repeat(20));
+  const failed = await run('migrate-sqlite-to-postgresql');
+  assert.match(failed.output, /Zoo\.db can't be read/);
+  assert.deepEqual(await read('SELECT name FROM companies'), []);
+  rmSync(damaged);
   const { status, output } = await run('migrate-sqlite-to-postgresql');
   assert.equal(status, 0, output);
   const [user] = await read("SELECT password_hash, email FROM users WHERE username = 'rosa'");
