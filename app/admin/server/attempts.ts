@@ -2,8 +2,6 @@
 // since several servers may share it. A window is short, and refused attempts don't prolong it: whoever is held up
 // waits for minutes at most.
 import { hash } from 'node:crypto';
-import { isIPv6 } from 'node:net';
-import { plainAddress } from '../../frame/server/addresses.ts';
 import { query } from '../../frame/server/database.ts';
 import { Refusal } from '../../frame/server/refusal.ts';
 
@@ -39,15 +37,6 @@ export async function limitRequests(limits: Limit[]): Promise<void> {
 
 /** Names and addresses in keys are as long as somebody likes. An index refuses long ones, and nothing would be counted. */
 const withShortKey = ({ key, most }: Limit): Limit => ({ most, key: key.length > 300 ? hash('sha256', key) : key });
-
-/** What one subscriber has: a single address, or with IPv6 the network of the leading 64 bits. */
-export function networkOf(ip: string): string {
-  const address = plainAddress(ip);
-  if (!isIPv6(address)) return address;
-  const [before = [], after = []] = address.split('::').map((part) => part.split(':').filter(Boolean));
-  const zeros = Array(Math.max(0, 8 - before.length - after.length)).fill('0');
-  return `${[...before, ...zeros, ...after].slice(0, 4).join(':')}::/64`;
-}
 
 export async function removeExpiredCounters(): Promise<void> {
   await query('DELETE FROM attempt_counters WHERE window_ends_at < now()');

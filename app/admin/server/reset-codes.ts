@@ -1,9 +1,11 @@
 // Forgotten passwords: a code by e-mail, and a new password for whoever types it in.
+
 import { randomInt } from 'node:crypto';
+import { networkOf } from '../../frame/server/addresses.ts';
 import { query, transaction } from '../../frame/server/database.ts';
 import { isConfigured, sendEmail } from '../../frame/server/mail.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
-import { limitGuesses, limitRequests, networkOf } from './attempts.ts';
+import { limitGuesses, limitRequests } from './attempts.ts';
 import { hashPassword, storePassword } from './passwords.ts';
 
 const codeMinutes = 15;

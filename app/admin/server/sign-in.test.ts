@@ -3,8 +3,8 @@ import { randomBytes } from 'node:crypto';
 import { test } from 'node:test';
 import { startTestServer } from '../../../tools/testing/server.ts';
 import { untilSeenAtWork } from '../../../tools/testing/session.ts';
+import { networkOf } from '../../frame/server/addresses.ts';
 import { query } from '../../frame/server/database.ts';
-import { networkOf } from './attempts.ts';
 import { signIn } from './sign-in.ts';
 import { registerUser } from './users.ts';
 

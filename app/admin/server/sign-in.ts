@@ -1,11 +1,12 @@
 // Signing in. A user has one live session: whoever signs in elsewhere ends the older one and its window is told.
 
 import { openSession } from '../../frame/server/access/sessions.ts';
+import { networkOf } from '../../frame/server/addresses.ts';
 import { query, type Runner, transaction } from '../../frame/server/database.ts';
 import { notifySessionTakeover } from '../../frame/server/events.ts';
 import { forbidden, Refusal } from '../../frame/server/refusal.ts';
 import { isDemoMode } from '../../frame/server/settings.ts';
-import { type Limit, limitGuesses, networkOf } from './attempts.ts';
+import { type Limit, limitGuesses } from './attempts.ts';
 import { describeDevice } from './devices.ts';
 import { isFirstUser } from './installation.ts';
 import { isPasswordOf } from './passwords.ts';

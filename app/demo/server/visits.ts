@@ -3,6 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { readSignedInUser } from '../../admin/server/sign-in.ts';
 import { openSession } from '../../frame/server/access/sessions.ts';
+import { networkOf } from '../../frame/server/addresses.ts';
 import { query, transaction } from '../../frame/server/database.ts';
 import type { Call } from '../../frame/server/routes.ts';
 import { _checkDemoRateLimit, DEMO_BOT_UA_RE } from './entry-limits.ts';
@@ -25,7 +26,7 @@ export async function enterDemo(call: Call): Promise<string> {
   if (DEMO_BOT_UA_RE.test(agent)) return answerPage(call, {});
   if (!(await isPrepared()))
     return answerPage(call, { askAgainMs }, 'The companies are being prepared. This takes a few seconds.');
-  const entrance = _checkDemoRateLimit(call.ip);
+  const entrance = _checkDemoRateLimit(networkOf(call.ip));
   if (!entrance.allowed) {
     const minutes = Math.ceil(entrance.retryAfterMs / minuteMs);
     call.reply.status(429).header('Retry-After', Math.ceil(entrance.retryAfterMs / 1000));

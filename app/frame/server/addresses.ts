@@ -5,6 +5,15 @@ export function plainAddress(ip: string): string {
   return ip.replace(/^::ffff:(?=\d+\.)/i, '');
 }
 
+/** What one subscriber has: a single address, or with IPv6 the network of the leading 64 bits. */
+export function networkOf(ip: string): string {
+  const address = plainAddress(ip);
+  if (!isIPv6(address)) return address;
+  const [before = [], after = []] = address.split('::').map((part) => part.split(':').filter(Boolean));
+  const zeros = Array(Math.max(0, 8 - before.length - after.length)).fill('0');
+  return `${[...before, ...zeros, ...after].slice(0, 4).join(':')}::/64`;
+}
+
 const ownNetworks = new BlockList();
 for (const [network, prefix] of [
   ['0.0.0.0', 8],

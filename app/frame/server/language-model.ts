@@ -2,6 +2,7 @@
 // everything else works. The key lies encrypted, and reaches neither log nor page.
 import type Anthropic from '@anthropic-ai/sdk';
 import { fieldsOf } from '../common/field-rules.ts';
+import { networkOf } from './addresses.ts';
 import { currentActor } from './audit.ts';
 import { callCloud, isKnownToCloud, unreachable } from './cloud.ts';
 import { database } from './database.ts';
@@ -79,7 +80,7 @@ export async function askLanguageModel(question: ModelQuestion): Promise<ModelAn
   const config = question.config ?? (await getAgentConfig());
   const ask = () => (usesOwnKey(config) ? askWithOwnKey(config, question) : askIncludedModel(question));
   const { isNewTurn, signal } = question;
-  return askedInDemo({ ip: currentActor()?.ip ?? '', isFurtherStep: isNewTurn === false, signal }, ask);
+  return askedInDemo({ ip: networkOf(currentActor()?.ip ?? ''), isFurtherStep: isNewTurn === false, signal }, ask);
 }
 
 export const usesOwnKey = ({ byo_enabled, api_key }: AgentConfig): boolean => byo_enabled && Boolean(api_key);

@@ -1,5 +1,5 @@
-import { type Limit, networkOf } from '../../admin/server/attempts.ts';
-import { isOwnNetwork } from '../../frame/server/addresses.ts';
+import type { Limit } from '../../admin/server/attempts.ts';
+import { isOwnNetwork, networkOf } from '../../frame/server/addresses.ts';
 
 /**
  * How often strangers may do something: so often each link, account or address, and `most` times from one network. Behind a

@@ -1,8 +1,10 @@
 // The operator's way into the books: an accountant's grant of its own kind, whose window is short and never ends later than 30
 // days after it was given.
-import { limitGuesses, networkOf } from '../../../admin/server/attempts.ts';
+
+import { limitGuesses } from '../../../admin/server/attempts.ts';
 import { fieldsOf, textOrNull } from '../../../frame/common/field-rules.ts';
 import { isAdminOfCompany } from '../../../frame/server/access/guards.ts';
+import { networkOf } from '../../../frame/server/addresses.ts';
 import { type Actor, actorOf, auditChange } from '../../../frame/server/audit.ts';
 import { branding } from '../../../frame/server/branding.ts';
 import { database, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';

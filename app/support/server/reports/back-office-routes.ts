@@ -1,10 +1,12 @@
 // Where the maker's staff read the problem reports. They have one account of their own, which the settings name, and no
 // user of the installation gets in.
+
 import { fileTypeFromBuffer } from 'file-type';
-import { limitGuesses, networkOf } from '../../../admin/server/attempts.ts';
+import { limitGuesses } from '../../../admin/server/attempts.ts';
 import { isPasswordOf } from '../../../admin/server/passwords.ts';
 import { bearerToken } from '../../../frame/server/access/access.ts';
 import { signToken, verifyToken } from '../../../frame/server/access/token-secret.ts';
+import { networkOf } from '../../../frame/server/addresses.ts';
 import { forbidden, Refusal } from '../../../frame/server/refusal.ts';
 import { behind, type Call, pathId, type Route } from '../../../frame/server/routes.ts';
 import { whereStoreIs } from './intake-routes.ts';

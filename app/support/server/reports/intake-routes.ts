@@ -1,6 +1,8 @@
 // Takes the problem reports of all installations, where there is a support store. Their pages send them straight here,
 // whatever address they were loaded from.
-import { limitRequests, networkOf } from '../../../admin/server/attempts.ts';
+
+import { limitRequests } from '../../../admin/server/attempts.ts';
+import { networkOf } from '../../../frame/server/addresses.ts';
 import { branding } from '../../../frame/server/branding.ts';
 import { logError } from '../../../frame/server/health/error-log.ts';
 import { hasSupportStore } from '../../../frame/server/health/support-store.ts';

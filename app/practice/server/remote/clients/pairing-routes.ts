@@ -1,8 +1,9 @@
 // How an invitation's code brings an accountant's installation and a client's together.
 
-import { limitGuesses, networkOf } from '../../../../admin/server/attempts.ts';
+import { limitGuesses } from '../../../../admin/server/attempts.ts';
 import { fieldsOf, textOrNull, validateEmail } from '../../../../frame/common/field-rules.ts';
 import { requireLocalPerson } from '../../../../frame/server/access/guards.ts';
+import { networkOf } from '../../../../frame/server/addresses.ts';
 import { branding } from '../../../../frame/server/branding.ts';
 import { database, query, transaction } from '../../../../frame/server/database.ts';
 import { refuseInDemo } from '../../../../frame/server/demo.ts';
