@@ -20,11 +20,11 @@ import {
 } from './trades.ts';
 import { agreeOnService, askForMoney, drive, keepHours } from './work.ts';
 
-/** What a kind of company has that others don't. Some answer which further companies that has made. */
-const beside: Readonly<Record<StoryKind, (teller: Teller, cast: Cast) => Promise<unknown>>> = {
+/** What a kind of company has that others don't. */
+const beside: Readonly<Record<StoryKind, (teller: Teller, cast: Cast) => Promise<void>>> = {
   business: async () => {},
   nonprofit: raiseMoney,
-  government: openFunds,
+  government: async () => {},
   church: worship,
   law: practiceLaw,
   travel: sellTravel,
@@ -36,11 +36,17 @@ const beside: Readonly<Record<StoryKind, (teller: Teller, cast: Cast) => Promise
 /** Answers which further companies the story has made. */
 export async function tellStory(telling: Telling, companyId: number, template: DemoTemplate): Promise<number[]> {
   const teller = await openTeller(telling, companyId, template);
+  const funds = await openFunds(teller);
+  for (const company of [teller, ...funds]) await tellBooks(company);
+  return funds.map((fund) => fund.companyId);
+}
+
+async function tellBooks(teller: Teller): Promise<void> {
   const cast = await introduce(teller);
   await buyAssets(teller);
   await tellYear(teller, cast);
   await borrowAndInsure(teller);
-  const others = await beside[template.kind](teller, cast);
+  await beside[teller.template.kind](teller, cast);
   await proveStatements(teller);
   await writeEstimates(teller, cast);
   await order(teller, cast);
@@ -54,5 +60,4 @@ export async function tellStory(telling: Telling, companyId: number, template: D
   await countGoods(teller, cast);
   await plan(teller);
   await bringBankLines(teller);
-  return Array.isArray(others) ? others : [];
 }

@@ -23,7 +23,7 @@ export interface Teller {
   /** To be called after accounts were added. */
   readAccounts(): Promise<void>;
   /** The same in another company of the same user. */
-  inCompany(companyId: number, template?: DemoTemplate): Promise<Teller>;
+  inCompany(companyId: number, template: DemoTemplate): Promise<Teller>;
 }
 
 export interface Telling {
@@ -65,7 +65,8 @@ export async function openTeller(telling: Telling, companyId: number, template: 
     async readAccounts() {
       for (const { id, account_number } of await ask('GET', 'accounts')) accounts.set(account_number, id);
     },
-    inCompany: (otherId, other = template) => openTeller(telling, otherId, other),
+    // From another place on, or all books would look the same.
+    inCompany: (otherId, other) => openTeller({ ...telling, seed: telling.seed + other.name.length }, otherId, other),
   };
   await teller.readAccounts();
   return teller;

@@ -1,6 +1,5 @@
 // What companies have beside the books of a firm: donors, clients' money, jobs, trips, flats, children.
 import { addDays, addMonths } from '../../../frame/common/dates.ts';
-import type { DemoFund } from '../templates/template.ts';
 import { type Cast, idOf } from './people-and-things.ts';
 import { cents, dayOf, type Teller } from './teller.ts';
 
@@ -235,39 +234,15 @@ export async function build(teller: Teller, { customers, vendors }: Cast): Promi
 }
 
 /** Further funds of a government: companies beside it, which one group holds together. */
-export async function openFunds(teller: Teller): Promise<number[]> {
+export async function openFunds(teller: Teller): Promise<Teller[]> {
   const { post, template } = teller;
+  if (!template.funds) return [];
   const group = { name: `${template.name} — Funds`, parent_company_id: teller.companyId };
   await post('consolidation-groups', { ...group, group_type: 'government_entity', fund_accounting_enabled: true });
-  const ids: number[] = [];
-  for (const fund of template.funds ?? []) {
+  const funds: Teller[] = [];
+  for (const fund of template.funds) {
     const id = idOf(await post('funds', { name: fund.name, fund_type: fund.fund_type }));
-    await keepFund(await teller.inCompany(id), fund);
-    ids.push(id);
+    funds.push(await teller.inCompany(id, { ...template, ...fund, funds: undefined }));
   }
-  return ids;
-}
-
-async function keepFund(fund: Teller, { revenue, spending: [expense, purpose] }: DemoFund): Promise<void> {
-  await fund.post('transactions', {
-    ...{ transaction_date: addDays(fund.months[0]!, -1), description: 'Opening balances' },
-    entries: [
-      { account_id: fund.account('1000'), debit: revenue * 3 },
-      { account_id: fund.account('3000'), credit: revenue * 3 },
-    ],
-  });
-  const part = (share: number, spread: number) => cents(revenue * (share + fund.random(spread) / 100));
-  for (const month of fund.months)
-    for (const [day, description, debited, credited, amount] of [
-      [5, 'Revenue of the month', '1000', '4000', part(0.9, 20)],
-      [21, purpose, expense, '1000', part(0.8, 20)],
-    ] as const) {
-      const transaction_date = dayOf(month, day);
-      if (transaction_date > fund.today) return;
-      const entries = [
-        { account_id: fund.account(debited), debit: amount },
-        { account_id: fund.account(credited), credit: amount },
-      ];
-      await fund.post('transactions', { transaction_date, description, entries });
-    }
+  return funds;
 }

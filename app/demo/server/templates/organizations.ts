@@ -1,5 +1,15 @@
 // The organisations of the demo that have no owner: non-profits, an association, districts, towns and schools.
-import { type DemoTemplate, parties, services, staff } from './template.ts';
+import {
+  type DemoFund,
+  type DemoTemplate,
+  type Person,
+  type Purchase,
+  parties,
+  type Sold,
+  services,
+  staff,
+  type Town,
+} from './template.ts';
 
 const madison = { city: 'Madison', state: 'WI', zip: '53703', area: '608' };
 const eugene = { city: 'Eugene', state: 'OR', zip: '97401', area: '541' };
@@ -133,6 +143,25 @@ const enterprise = {
   ...{ 6550: '5100', 6600: '5400', 6700: '5400', 6850: '5400', 7000: '5600' },
 };
 
+interface FundStory {
+  sold: readonly Sold[];
+  worker: Person;
+  /** A month's, on its two accounts of income. */
+  sales: readonly [number, number];
+  purchase: Purchase;
+}
+
+const fundOf = (
+  town: Town,
+  name: string,
+  fund_type: string,
+  { sold, worker, sales, purchase }: FundStory,
+): DemoFund => ({
+  ...{ name, fund_type, usualAccounts: fund_type === 'enterprise' ? enterprise : governmental },
+  ...{ employees: staff(town, name, [worker]), products: services(sold), purchases: [purchase] },
+  monthly: { 4000: sales[0], 4010: sales[1], 6000: worker[4] / 12 },
+});
+
 const government = {
   kind: 'government',
   reporting_standard: 'gasb',
@@ -172,10 +201,17 @@ export const CEDAR_VALLEY_FIRE_DISTRICT: DemoTemplate = {
     { vendor: 6, day: 18, account: '5100', description: 'Engines and gear', amount: 7300 },
   ],
   funds: [
-    {
-      ...{ name: 'Equipment Replacement Fund', fund_type: 'capital_projects', revenue: 9000 },
-      spending: ['5100', 'Payment for the new ladder truck'],
-    },
+    fundOf(cedar, 'Equipment Replacement Fund', 'capital_projects', {
+      sold: [
+        ['Equipment levy', 'Per property and year', 240],
+        ['Grant for gear', 'Of the state, a share', 420],
+        ['Sale of old gear', 'A lot', 310],
+        ['Use by neighbors', 'An engine, a day', 150],
+      ],
+      worker: ['Otto', 'Lindgren', 'Operations', 'Fleet Mechanic', 41_000],
+      sales: [12_000, 600],
+      purchase: { vendor: 6, day: 12, account: '5100', description: 'Payment for the ladder truck', amount: 2500 },
+    }),
   ],
 };
 
@@ -213,10 +249,17 @@ export const PINE_HOLLOW_WATER_DISTRICT: DemoTemplate = {
     { vendor: 8, day: 18, account: '5300', description: 'Repairs of mains', amount: 9200 },
   ],
   funds: [
-    {
-      ...{ name: 'Sewer Fund', fund_type: 'enterprise', revenue: 12_500 },
-      spending: ['5300', 'Upkeep of sewers and the plant'],
-    },
+    fundOf(hollow, 'Sewer Fund', 'enterprise', {
+      sold: [
+        ['Sewer service', 'Households of a street, a month', 520],
+        ['Septage', 'A truckload', 180],
+        ['Storm drain fee', 'Per parcel and year', 95],
+        ['New connection', 'With an inspection', 250],
+      ],
+      worker: ['Ada', 'Quinn', 'Plant', 'Sewer Operator', 46_000],
+      sales: [16_000, 1000],
+      purchase: { vendor: 8, day: 12, account: '5300', description: 'Upkeep of sewers', amount: 6000 },
+    }),
   ],
 };
 
@@ -254,14 +297,28 @@ export const TOWN_OF_MAPLEWOOD: DemoTemplate = {
     { vendor: 4, day: 18, account: '5400', description: 'Upkeep of the ball fields', amount: 4800 },
   ],
   funds: [
-    {
-      ...{ name: 'Water and Sewer Fund', fund_type: 'enterprise', revenue: 15_400 },
-      spending: ['5300', 'Upkeep of pumps and mains'],
-    },
-    {
-      ...{ name: 'Library Fund', fund_type: 'special_revenue', revenue: 6200 },
-      spending: ['5400', 'Books, staff and events'],
-    },
+    fundOf(maplewood, 'Water and Sewer Fund', 'enterprise', {
+      sold: [
+        ['Water service', 'Households of a street, a month', 480],
+        ['Sewer service', 'Households of a street, a month', 390],
+        ['Hydrant rental', 'A season', 120],
+        ['New connection', 'With a meter', 225],
+      ],
+      worker: ['Gus', 'Larkin', 'Public Works', 'Water Operator', 48_000],
+      sales: [18_000, 900],
+      purchase: { vendor: 4, day: 12, account: '5300', description: 'Upkeep of pumps and mains', amount: 7800 },
+    }),
+    fundOf(maplewood, 'Library Fund', 'special_revenue', {
+      sold: [
+        ['Library levy', 'Per property and year', 185],
+        ['Grant for books', 'Of the state, a share', 260],
+        ['Share of a neighboring town', 'Per reader and year', 45],
+        ['Room for meetings', 'An evening', 40],
+      ],
+      worker: ['Hazel', 'Moore', 'Library', 'Librarian', 40_000],
+      sales: [13_000, 400],
+      purchase: { vendor: 0, day: 12, account: '5400', description: 'Books and events', amount: 3600 },
+    }),
   ],
 };
 
@@ -293,14 +350,28 @@ export const CITY_OF_RIVERDALE: DemoTemplate = {
     { vendor: 4, day: 18, account: '5400', description: 'Upkeep of parks', amount: 12_500 },
   ],
   funds: [
-    {
-      ...{ name: 'Street Improvement Fund', fund_type: 'capital_projects', revenue: 28_000 },
-      spending: ['5200', 'Contractor for Halsted Street'],
-    },
-    {
-      ...{ name: 'Parking Fund', fund_type: 'enterprise', revenue: 9300 },
-      spending: ['5400', 'Operator of the garages'],
-    },
+    fundOf(riverdale, 'Street Improvement Fund', 'capital_projects', {
+      sold: [
+        ['Fuel tax share', 'Of the state, a part', 1250],
+        ['Street assessment', 'Per frontage', 640],
+        ['Utility cut', 'With repaving', 380],
+        ['Closure permit', 'A day', 85],
+      ],
+      worker: ['Renee', 'Walsh', 'Public Works', 'Project Engineer', 66_000],
+      sales: [42_000, 800],
+      purchase: { vendor: 7, day: 12, account: '5200', description: 'Contractor for Halsted Street', amount: 28_500 },
+    }),
+    fundOf(riverdale, 'Parking Fund', 'enterprise', {
+      sold: [
+        ['Parking permits', 'Of a firm, a month', 360],
+        ['Garage spaces', 'A row, a month', 520],
+        ['Event parking', 'An evening', 275],
+        ['Charging stations', 'A week', 110],
+      ],
+      worker: ['Darnell', 'Price', 'Parking', 'Garage Supervisor', 39_000],
+      sales: [17_000, 1200],
+      purchase: { vendor: 4, day: 12, account: '5400', description: 'Operator of the garages', amount: 8000 },
+    }),
   ],
 };
 
@@ -342,9 +413,16 @@ export const MAPLEWOOD_UNIFIED_SCHOOL_DISTRICT: DemoTemplate = {
     { vendor: 4, day: 18, account: '5200', description: 'Upkeep of the buildings', amount: 11_000 },
   ],
   funds: [
-    {
-      ...{ name: 'Food Service Fund', fund_type: 'special_revenue', revenue: 11_800 },
-      spending: ['5300', 'Meals and kitchen staff'],
-    },
+    fundOf(maplewood, 'Food Service Fund', 'special_revenue', {
+      sold: [
+        ['School lunches', 'A class, a week', 340],
+        ['Federal meal share', 'A school, a week', 780],
+        ['Breakfast program', 'A class, a week', 150],
+        ['Catering', 'A meeting', 95],
+      ],
+      worker: ['Rosalie', 'Dunn', 'Kitchen', 'Kitchen Manager', 37_000],
+      sales: [19_000, 600],
+      purchase: { vendor: 0, day: 12, account: '5300', description: 'Groceries and kitchen staff', amount: 9800 },
+    }),
   ],
 };

@@ -78,14 +78,11 @@ export interface DemoTemplate {
   generosity?: number;
 }
 
-export interface DemoFund {
-  name: string;
-  fund_type: string;
-  /** A usual month's. */
-  revenue: number;
-  /** The account that its costs go to, and what they are for. */
-  spending: readonly [account: string, description: string];
-}
+/** Kept like a company of its own, by the same people in the same town. */
+export type DemoFund = Pick<
+  DemoTemplate,
+  'name' | 'usualAccounts' | 'employees' | 'products' | 'monthly' | 'purchases'
+> & { fund_type: string };
 
 export interface Town {
   city: string;
@@ -117,7 +114,7 @@ export function parties(town: Town, first: number, names: readonly string[]): De
 }
 
 /** First name, last name, department, title and a year's pay. */
-type Person = readonly [string, string, string, string, number];
+export type Person = readonly [string, string, string, string, number];
 
 export function staff(town: Town, firm: string, people: readonly Person[]): DemoEmployee[] {
   return people.map(([first_name, last_name, department, job_title, pay_rate], index) => ({
@@ -132,7 +129,7 @@ export function staff(town: Town, firm: string, people: readonly Person[]): Demo
   }));
 }
 
-type Sold = readonly [name: string, description: string, price: number];
+export type Sold = readonly [name: string, description: string, price: number];
 
 export const services = (list: readonly Sold[]) => list.map((sold) => product(sold, 'service'));
 export const goods = (list: readonly Sold[]) => list.map((sold) => product(sold, 'inventory'));
