@@ -10,7 +10,7 @@ import { connectors } from '../connectors.ts';
 import { readConnections } from '../runtime/connector.ts';
 import { takeConnectorTurn } from '../runtime/payment-list.ts';
 import { createCustomerFrom, settleQuestion } from './contacts.ts';
-import type { Contact } from './decision.ts';
+import { type Contact, displayNameOf } from './decision.ts';
 import { completeEntries } from './waiting-entries.ts';
 
 const mostListed = 200;
@@ -37,6 +37,8 @@ export async function linkWaitingContact(author: Author, id: number, given: unkn
 
 export function addWaitingContact(author: Author, id: number): Promise<number> {
   return settle(author, id, async (client, match) => {
+    if (!displayNameOf(match.external_payload))
+      throw badRequest('This contact has no name. Link it to a customer, or name it where it comes from.');
     const customerId = await createCustomerFrom(client, author, match.external_payload);
     await settleQuestion(client, author, match, 'created', customerId);
     return customerId;

@@ -39,7 +39,7 @@ export async function giveCustomers(
   customers: ReadonlyMap<string, number>,
 ): Promise<number> {
   if (customers.size === 0) return 0;
-  const { rowCount } = await client.query(
+  const { rows } = await client.query<{ id: number }>(
     `UPDATE transactions SET entity_type = 'customer', entity_id = customer_id, updated_at = now()
      FROM (
        SELECT posted.id, customer_id
@@ -48,11 +48,17 @@ export async function giveCustomers(
        WHERE connection_id = $1 AND entity_type IS NULL AND NOT is_voided
          AND NOT EXISTS (SELECT FROM transaction_entries WHERE transaction_id = posted.id AND entity_type IS NOT NULL)
        ORDER BY posted.id FOR NO KEY UPDATE OF posted
-     ) waiting WHERE transactions.id = waiting.id`,
+     ) waiting WHERE transactions.id = waiting.id RETURNING transactions.id`,
     [id, [...customers.keys()], [...customers.values()]],
   );
-  if (rowCount > 0) await invalidateReportCache(company_id, client);
-  return rowCount;
+  if (rows.length === 0) return 0;
+  await client.query(
+    `UPDATE transaction_entries line SET entity_type = posted.entity_type, entity_id = posted.entity_id
+     FROM transactions posted WHERE posted.id = transaction_id AND transaction_id = ANY ($1)`,
+    [rows.map((entry) => entry.id)],
+  );
+  await invalidateReportCache(company_id, client);
+  return rows.length;
 }
 
 /** Lets the connector add what it knows of its entries, such as their matters. What has failed or broken off is tried again. */

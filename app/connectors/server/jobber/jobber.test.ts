@@ -208,6 +208,10 @@ test('entries of a doubtful client get their customer with the answer, in locked
     [ann, ann, bo, ann],
   );
   assert.deepEqual(await readBalances(companyId), balances);
+  const statement = await books.get(
+    `/api/customers/${bo}/statement?statement_type=activity&start_date=2026-12-01&end_date=2026-12-31`,
+  );
+  assert.equal(statement.body.balance, 10);
   assert.equal((await query('SELECT FROM integration_waiting_entries WHERE company_id = $1', [companyId])).rowCount, 0);
 });
 

@@ -393,6 +393,8 @@ function postingOf(
   customerId: number | undefined,
 ): Posting {
   const { date, note } = openDay(entry.date ?? todayLocal());
+  // Statements of customers are made of lines, most other lists of entries.
+  const party = customerId ? { entity_type: 'customer', entity_id: customerId } : {};
   return {
     companyId: author.companyId,
     userId: author.userId,
@@ -401,9 +403,9 @@ function postingOf(
       description: [entry.memo, note].filter(Boolean).join('. '),
       reference_number: entry.reference?.slice(0, 100) ?? null,
       transaction_type: entry.transaction_type,
-      ...(customerId && { entity_type: 'customer', entity_id: customerId }),
+      ...party,
     },
-    lines: lines.map(toJournal),
+    lines: lines.map((line) => ({ ...toJournal(line), ...party })),
   };
 }
 
