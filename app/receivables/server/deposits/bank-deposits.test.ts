@@ -96,6 +96,30 @@ test('a cash sale goes to the bank with the payments, and stays as long as it li
   await checkReceivables(books.companyId);
 });
 
+test('cash that is paid back out of the drawer does not wait for the bank any more', async () => {
+  const drawer = account('Undeposited Funds');
+  const inDrawer = async () => {
+    const { body } = await books.get('/api/payments/undeposited');
+    const sum = body.reduce((total: number, { payment_amount }: any) => total + Number(payment_amount), 0);
+    assert.equal(sum, (await readBalances(books.companyId))['Cash drawer'] ?? 0);
+    return sum;
+  };
+  const before = await inDrawer();
+  const payment_id = await receive(80);
+  const refund = { refund_date: '2026-03-11', refund_from_account_id: drawer, payment_id };
+  const payBack = (refund_amount: number) =>
+    books.post(`/api/customers/${customer}/refunds`, { ...refund, refund_amount });
+  const { body: first } = await payBack(30);
+  assert.equal(await inDrawer(), before + 50);
+  const { body: made } = await books.post('/api/bank-deposits', deposit([payment_id]));
+  await expectRefusal(books.delete(`/api/customer-refunds/${first.id}`), 409, /taken to the bank/);
+  await books.delete(`/api/bank-deposits/${made.deposit.id}`);
+  assert.equal((await payBack(50)).status, 201);
+  assert.equal(await inDrawer(), before);
+  assert.equal((await books.delete(`/api/customer-refunds/${first.id}`)).status, 200);
+  assert.equal(await inDrawer(), before + 30);
+});
+
 test('saved bank accounts put the usual one first, and belong to their customer', async () => {
   const other = (await books.post('/api/customers', { customer_name: 'Inn' })).body.id;
   await query(

@@ -17,6 +17,7 @@ export async function listWaitingPayments(companyId: number): Promise<WaitingPay
     `SELECT payment.id, ${paymentColumns}
      FROM customer_payments payment LEFT JOIN customers customer ON customer.id = payment.customer_id
      WHERE payment.company_id = $1 AND deposit_to_account_id = $2 AND bank_deposit_id IS NULL AND voided_at IS NULL
+       AND deposited_amount <> 0
      ORDER BY payment_date, payment.id`,
     [companyId, await findUndepositedFunds(database, companyId)],
   );

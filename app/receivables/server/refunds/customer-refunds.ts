@@ -6,7 +6,7 @@ import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
-import { badRequest, notFound } from '../../../frame/server/refusal.ts';
+import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { holdRecord, insertRow, requireOwn } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
@@ -83,6 +83,10 @@ function readRefund(fields: Record<string, unknown>) {
   };
 }
 
+/** A payment that still waits for the bank brings less there when it was paid back out of the same cash. */
+const waitsIn = (account: string, cents: string) =>
+  `CASE WHEN deposit_to_account_id = ${account} AND bank_deposit_id IS NULL AND deposited_amount >= ${cents} THEN ${cents}::numeric ELSE 0 END`;
+
 interface Unused {
   credit_id: number | null;
   payment_id: number | null;
@@ -94,12 +98,13 @@ async function useUp(
   companyId: number,
   customerId: number,
   cents: number,
-  chosen: Unused,
+  chosen: Unused & { refund_from_account_id: number },
 ): Promise<Unused> {
   if (chosen.credit_id && chosen.payment_id)
     throw badRequest('Choose either the credit or the payment that is refunded');
+  const { credit_id, payment_id } = chosen;
   const source =
-    chosen.credit_id || chosen.payment_id ? chosen : await findUnused(client, companyId, customerId, cents);
+    credit_id || payment_id ? { credit_id, payment_id } : await findUnused(client, companyId, customerId, cents);
   const amount = centsToDecimal(cents);
   const { rowCount } = source.credit_id
     ? await client.query(
@@ -109,9 +114,11 @@ async function useUp(
         [source.credit_id, companyId, customerId, amount],
       )
     : await client.query(
-        `UPDATE customer_payments SET unapplied_amount = unapplied_amount - $4, updated_at = now()
+        `UPDATE customer_payments SET unapplied_amount = unapplied_amount - $4, updated_at = now(),
+           deposited_amount = deposited_amount - ${waitsIn('$5', '$4')},
+           withdrawn_amount = withdrawn_amount + ${waitsIn('$5', '$4')}
          WHERE id = $1 AND company_id = $2 AND customer_id = $3 AND unapplied_amount >= $4 AND voided_at IS NULL`,
-        [source.payment_id, companyId, customerId, amount],
+        [source.payment_id, companyId, customerId, amount, chosen.refund_from_account_id],
       );
   if (rowCount === 0) throw badRequest(`Less than ${formatMoney(cents)} is left of what you want to refund`);
   return source;
@@ -147,13 +154,26 @@ export async function deleteCustomerRefund(
       `UPDATE customer_credits SET remaining_balance = remaining_balance + $2, status = 'open', updated_at = now() WHERE id = $1`,
       [refund.credit_id, refund.refund_amount],
     );
-    await client.query(
-      'UPDATE customer_payments SET unapplied_amount = unapplied_amount + $2, updated_at = now() WHERE id = $1',
-      [refund.payment_id, refund.refund_amount],
-    );
+    await putBack(client, refund);
     await client.query('DELETE FROM customer_refunds WHERE id = $1', [id]);
     return deleteTransaction(refund.transaction_id!, companyId, { owner: ownerOf(id), client });
   });
+}
+
+async function putBack(client: Transaction, refund: RefundRow): Promise<void> {
+  const { payment_id, refund_amount, refund_from_account_id } = refund;
+  if (payment_id === null) return;
+  const cameFromCash = '(deposit_to_account_id = $3 AND withdrawn_amount >= $2)';
+  const { rowCount } = await client.query(
+    `UPDATE customer_payments SET unapplied_amount = unapplied_amount + $2, updated_at = now(),
+       deposited_amount = deposited_amount + CASE WHEN ${cameFromCash} THEN $2::numeric ELSE 0 END,
+       withdrawn_amount = withdrawn_amount - CASE WHEN ${cameFromCash} THEN $2::numeric ELSE 0 END
+     WHERE id = $1 AND (bank_deposit_id IS NULL OR NOT ${cameFromCash})`,
+    [payment_id, refund_amount, refund_from_account_id],
+  );
+  // Its deposit was made without this money, which nobody could take to the bank any more.
+  if (rowCount === 0)
+    throw new Refusal(409, 'The payment was taken to the bank since. Take it out of its deposit first.');
 }
 
 const listSql = `SELECT refund.*, customer_name, account_name AS refund_account_name
