@@ -10,7 +10,7 @@ const { page, signIn, notice, screenshot } = await openBrowser({ width: 1280 });
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const agree = (answer: string) => page.locator('#confirmModal').getByRole('button', { name: answer }).click();
 
-test('an asset is entered, depreciated month by month, and a month taken back', async () => {
+test('an asset is entered, depreciated month by month, a month taken back, and the asset sold', async () => {
   const owner = await (await server.register()).createCompany();
   await signIn(owner, '/?view=fixed-assets');
   await button('New asset').last().click();
@@ -62,5 +62,22 @@ test('an asset is entered, depreciated month by month, and a month taken back', 
   assert.deepEqual(await readBalances(owner.companyId), {
     'Accumulated Depreciation': -1_100_000,
     Depreciation: 1_100_000,
+  });
+
+  await button('Post 1 month').click();
+  await agree('Post');
+  await page.getByText('Refrigerated delivery van of the northern branch').first().click();
+  await button('Enter the sale').click();
+  await page.locator('#generalJournalModal:not([aria-busy])').waitFor();
+  await page.setViewportSize({ width: 1280, height: 900 });
+  await page.locator('.journal-line').nth(1).locator('select + input').focus();
+  await page.keyboard.type('Equipment');
+  await page.keyboard.press('Enter');
+  await screenshot('asset-sale');
+  await button('Save Entry').click();
+  await notice('Journal entry saved');
+  assert.deepEqual(await readBalances(owner.companyId), {
+    'Furniture and Equipment': -1_200_000,
+    Depreciation: 1_200_000,
   });
 });

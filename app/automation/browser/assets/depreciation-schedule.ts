@@ -80,12 +80,7 @@ function scheduleTemplate(asset: ListedAsset, periods: readonly DepreciationPeri
   return html`<dl class="figures">${figure('Cost', leadingAmount(asset.purchase_cost))}
       ${figure('Salvage value', leadingAmount(asset.salvage_value))}
       ${figure('Recorded so far', leadingAmount(asset.accumulated_depreciation))}</dl>
-    ${
-      asset.disposal_date
-        ? html`<p class="text-muted">Sold or given up on ${formatDateDisplay(asset.disposal_date)}. The entry of the sale takes the cost and
-            the depreciation so far out of their accounts.</p>`
-        : nothing
-    }
+    ${asset.disposal_date ? saleTemplate(asset.disposal_date, periods) : nothing}
     ${asset.notes ? html`<p class="text-muted">${asset.notes}</p>` : nothing}
     ${
       periods.length > 0
@@ -98,6 +93,21 @@ function scheduleTemplate(asset: ListedAsset, periods: readonly DepreciationPeri
             <p>It shows what the asset loses in value each month, to be posted when the month is over.</p>
             ${planButton(asset, 'Generate schedule', 'btn-primary writes')}</div>`
     }`;
+}
+
+/** Depreciation that is posted after the entry of the sale would stay in its account for good. */
+function saleTemplate(date: string, periods: readonly DepreciationPeriod[]): TemplateResult {
+  return html`<div class="toolbar"><span class="text-muted">Sold or given up on ${formatDateDisplay(date)}</span>${
+    periods.every((period) => period.posted)
+      ? html`<button type="button" class="btn btn-small writes" @click=${enterSale}>Enter the sale</button>`
+      : html`<span class="text-muted">Post the months before that first, then enter the sale.</span>`
+  }</div>`;
+}
+
+async function enterSale(): Promise<void> {
+  const { asset, periods } = shown!;
+  const { openSaleEntry } = await import('./sale-entry.ts');
+  if (await closeModal(modalId)) await openSaleEntry(asset, periods);
 }
 
 function periodRow({ id, period_date: date, depreciation_amount: amount, posted }: DepreciationPeriod): TemplateResult {
