@@ -1,6 +1,6 @@
 // What a company's fixed assets lose in value, month by month.
 import { addMonths, dayInMonth } from '../../frame/common/dates.ts';
-import { shareCents, toCents } from '../../frame/common/money.ts';
+import { centsToDecimal, shareCents, toCents } from '../../frame/common/money.ts';
 
 export const depreciationMethods = {
   'straight-line': 'Straight-line',
@@ -63,6 +63,10 @@ export interface PlannedPeriod {
   /** The last day of its month. */
   date: string;
   cents: number;
+}
+
+export function bookValue(asset: Pick<FixedAsset, 'purchase_cost' | 'accumulated_depreciation'>): string {
+  return centsToDecimal(toCents(asset.purchase_cost)! - toCents(asset.accumulated_depreciation)!);
 }
 
 export function lastDayOf(date: string): string {

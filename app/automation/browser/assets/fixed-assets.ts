@@ -3,16 +3,11 @@ import { askAndSend, deleteRecord } from '../../../frame/browser/asked-changes.t
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { centsToDecimal, sumCents, toCents } from '../../../frame/common/money.ts';
+import { centsToDecimal, sumCents } from '../../../frame/common/money.ts';
 import { countOf } from '../../../frame/common/words.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { toBooks } from '../../../ledger/browser/journal/to-books.ts';
-import {
-  type AssetRegister,
-  depreciationMethods,
-  type FixedAsset,
-  type ListedAsset,
-} from '../../common/depreciation.ts';
+import { type AssetRegister, bookValue, depreciationMethods, type ListedAsset } from '../../common/depreciation.ts';
 import { onAssetsChanged } from '../changes.ts';
 
 async function openSchedule({ id }: ListedAsset): Promise<void> {
@@ -80,8 +75,4 @@ function postDue(assets: readonly ListedAsset[]): Promise<boolean> {
     done: ({ total_depreciation: total }) => `Posted ${formatCurrency(total)} depreciation`,
     send: toBooks('create'),
   });
-}
-
-export function bookValue(asset: FixedAsset): string {
-  return centsToDecimal(toCents(asset.purchase_cost)! - toCents(asset.accumulated_depreciation)!);
 }

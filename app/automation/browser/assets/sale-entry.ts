@@ -4,8 +4,7 @@ import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { openGeneralJournalModal } from '../../../ledger/browser/journal/journal-form.ts';
 import type { StoredEntry, StoredLine } from '../../../ledger/browser/journal/journal-lines.ts';
-import type { DepreciationPeriod, ListedAsset } from '../../common/depreciation.ts';
-import { bookValue } from './fixed-assets.ts';
+import { bookValue, type DepreciationPeriod, type ListedAsset } from '../../common/depreciation.ts';
 
 export async function openSaleEntry(asset: ListedAsset, periods: readonly DepreciationPeriod[]): Promise<void> {
   const { asset_name: name, purchase_cost: cost, accumulated_depreciation: depreciation } = asset;

@@ -1,12 +1,11 @@
 // Fixed assets and taxes of the open company.
 
-import type { AssetRegister, ListedAsset } from '../../../automation/common/depreciation.ts';
+import { type AssetRegister, bookValue, type ListedAsset } from '../../../automation/common/depreciation.ts';
 import { html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { formatPercent } from '../../../frame/browser/format.ts';
 import { formatDateDisplay, todayLocal } from '../../../frame/browser/local-dates.ts';
 import { showContent } from '../../../frame/browser/view.ts';
-import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { TaxPlan } from '../../common/workspace.ts';
 import { loadReview } from './section-loading.ts';
 
@@ -29,20 +28,15 @@ export const loadFixedAssets = (): Promise<void> =>
       }`,
   });
 
-function assetRow({
-  id,
-  asset_name: name,
-  purchase_date: date,
-  purchase_cost: cost,
-  ...asset
-}: ListedAsset): TemplateResult {
+function assetRow(asset: ListedAsset): TemplateResult {
+  const { id, asset_name: name, purchase_date: date, purchase_cost: cost } = asset;
   const open = async () => {
     const schedule = await import('../../../automation/browser/assets/depreciation-schedule.ts');
     await schedule.viewDepreciationSchedule(id);
   };
   return html`<tr><td class="clip"><button type="button" class="btn-link row-link" title=${name} @click=${open}>${name}</button></td>
     <td class="date roomy">${formatDateDisplay(date)}</td>${amountCell(cost, 'roomy')}
-    ${amountCell(centsToDecimal(toCents(cost)! - toCents(asset.accumulated_depreciation)!))}</tr>`;
+    ${amountCell(bookValue(asset))}</tr>`;
 }
 
 /** Without a year it is the current one. */
