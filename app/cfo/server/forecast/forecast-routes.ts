@@ -29,14 +29,8 @@ const forecastId = (call: CompanyCall) => pathId(call, missingForecast);
 const adjustmentId = (call: CompanyCall) => pathId(call, 'Adjustment not found');
 const scenarioId = (call: CompanyCall) => pathId(call, 'Scenario not found');
 
-/** Nobody reads tens of thousands, which would take longer to send than the forecast to make. */
-const mostLines = 1000;
-
-async function answerRun(call: ReportCall, id: number) {
-  const { scenarioId, asOf } = call.query;
-  const options = { scenarioId: readId(scenarioId), asOf: asOf || null };
-  const { periods, meta } = await generateForecast(call.companyId, id, options);
-  return { periods: periods.map((period) => ({ ...period, lines: period.lines.slice(0, mostLines) })), meta };
+function answerRun({ companyId, query: { scenarioId, asOf } }: ReportCall, id: number) {
+  return generateForecast(companyId, id, { scenarioId: readId(scenarioId), asOf: asOf || null });
 }
 
 /** The company's default forecast, else its oldest one. */

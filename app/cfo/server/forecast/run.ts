@@ -44,19 +44,29 @@ interface Definition {
   adjustments: Adjustment[];
 }
 
+/** Of a period. Nobody reads tens of thousands, which would take longer to keep and to send than the forecast to make. */
+const mostLines = 1000;
+
 /** Kept while neither the books nor anything that it is made of change. */
 export async function generateForecast(
   companyId: number,
   forecastId: number,
   options: RunOptions = {},
 ): Promise<ForecastRun> {
-  const run = await cachedReport(companyId, 'cash-flow-forecast', (client) =>
-    prepareForecast(client, companyId, forecastId, options),
-  );
+  const run = await cachedReport(companyId, 'cash-flow-forecast', async (client) => {
+    const { key, compute } = await prepareForecast(client, companyId, forecastId, options);
+    return {
+      key,
+      async compute() {
+        const { periods, meta } = await compute();
+        return { periods: periods.map((period) => ({ ...period, lines: period.lines.slice(0, mostLines) })), meta };
+      },
+    };
+  });
   return { ...run, meta: { ...run.meta, generated_at: new Date().toISOString() } };
 }
 
-/** The key tells apart whatever changes a run, for others who keep what they make of it. */
+/** With all lines, for others who keep what they make of them. The key tells apart whatever changes a run. */
 export async function prepareForecast(
   client: Runner,
   companyId: number,
@@ -68,7 +78,7 @@ export async function prepareForecast(
   const definition = await readDefinition(client, companyId, forecastId, scenarioId);
   if (horizonPeriods) definition.forecast.horizon_periods = horizonPeriods;
   const digest = hash('sha256', JSON.stringify(definition), 'base64url');
-  return { key: `cff2_${today}_${digest}`, compute: () => project(client, companyId, definition, today) };
+  return { key: `cff3_${today}_${digest}`, compute: () => project(client, companyId, definition, today) };
 }
 
 async function readDefinition(

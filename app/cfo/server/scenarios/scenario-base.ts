@@ -9,7 +9,7 @@ import type { Forecast, ForecastLine, ForecastRun } from '../../common/forecast/
 import { buildPeriods } from '../../common/forecast/forecast-periods.ts';
 import type { BaseLine, BasePeriod, RunContext } from '../../common/scenarios/effects.ts';
 import { type Period, readAccountFigures, wholeScope } from '../account-figures.ts';
-import { generateForecast, prepareForecast } from '../forecast/run.ts';
+import { prepareForecast } from '../forecast/run.ts';
 
 export interface ScenarioBase extends Omit<RunContext, 'names'> {
   forecast: Forecast;
@@ -20,9 +20,8 @@ export interface ScenarioBase extends Omit<RunContext, 'names'> {
 export async function readScenarioBase(companyId: number, forecast: Forecast, weeks: number): Promise<ScenarioBase> {
   const options = { horizonPeriods: periodsFor(forecast, weeks) };
   return cachedReport(companyId, 'cfo-scenario-base', async (client) => {
-    const { key } = await prepareForecast(client, companyId, forecast.id, options);
-    const compute = async () => condense(client, companyId, await generateForecast(companyId, forecast.id, options));
-    return { key: `scen1_${key}`, compute };
+    const { key, compute } = await prepareForecast(client, companyId, forecast.id, options);
+    return { key: `scen1_${key}`, compute: async () => condense(client, companyId, await compute()) };
   });
 }
 
