@@ -1,6 +1,7 @@
 // The two reports that list the transactions of each customer and vendor, with the true dates of invoices and bills.
 import { centsToNumber } from '../../frame/common/money.ts';
 import { findDecimalSign, parseWrittenAmount } from '../../frame/common/written-amounts.ts';
+import { leafOf } from './master-lists.ts';
 import { dayReader } from './transaction-rows.ts';
 
 export interface ListedTransaction {
@@ -53,27 +54,12 @@ export interface ReadTransactionList {
   unread: string[];
 }
 
-/** Both reports group the rows below each customer or vendor. Null when the rows are none of them. */
+/** Null when the rows are none of the two reports. */
 export function readTransactionList(rows: readonly (readonly string[])[]): ReadTransactionList | null {
-  const isHeading = (row: readonly string[], field: Field) =>
-    row.some((cell) => headings[field].includes(cellName(cell)));
-  const headingIndex = rows.findIndex((row) => isHeading(row, 'type') && isHeading(row, 'date'));
-  if (headingIndex < 0) return null;
-  const columns = rows[headingIndex]!.map(cellName);
-  const cellOf = (row: readonly string[], field: Field) =>
-    text(row[columns.findIndex((column) => headings[field].includes(column))]);
-
-  let group = '';
-  const found: { row: readonly string[]; group: string }[] = [];
-  for (const row of rows.slice(headingIndex + 1)) {
-    if (cellOf(row, 'date') && cellOf(row, 'type')) found.push({ row, group });
-    else {
-      const [name = '', ...others] = row.map(text).filter(Boolean);
-      // Sums stand beside their name, which tells them from a customer who is called "Total Care".
-      if (name && others.length === 0) group = name;
-    }
-  }
-
+  const top = findHeadings(rows);
+  if (top < 0) return null;
+  const cellOf = cellReader(rows[top]!);
+  const found = groupedRows(rows.slice(top + 1), cellOf);
   const readDay = dayReader(found.map(({ row }) => cellOf(row, 'date')));
   const written = amountFields.flatMap((field) => found.map(({ row }) => cellOf(row, field)));
   const sign = findDecimalSign(written.filter(Boolean));
@@ -108,6 +94,53 @@ export function readTransactionList(rows: readonly (readonly string[])[]): ReadT
   return { transactions, unread };
 }
 
+/**
+ * Whether these are the transactions of customers or vendors, one row for each. The history has all of them too, but rows that
+ * don't name their customer can't be known again there.
+ */
+export function isListByParty(rows: readonly (readonly string[])[]): boolean {
+  const top = findHeadings(rows);
+  if (top < 0) return false;
+  if (rows.slice(0, top).some((row) => row.some((cell) => titleOfList.test(text(cell))))) return true;
+  const headingRow = rows[top]!;
+  if (hasHeading(headingRow, 'name') || !hasHeading(headingRow, 'account')) return false;
+  const cellOf = cellReader(headingRow);
+  const found = groupedRows(rows.slice(top + 1), cellOf);
+  // Reports by account have such headings as well.
+  const ofParties = found.filter(
+    ({ row, group }) => group !== '' && leafOf(group).toLowerCase() !== leafOf(cellOf(row, 'account')).toLowerCase(),
+  );
+  return ofParties.length > found.length / 2;
+}
+
+const titleOfList = /^transaction list by (customer|vendor|supplier)\b/i;
+
 const amountFields = ['amount', 'debit', 'credit'] as const;
 
-const cellName = (cell: string): string => cell.trim().toLowerCase();
+const hasHeading = (row: readonly string[], field: Field): boolean =>
+  row.some((cell) => headings[field].includes(text(cell).toLowerCase()));
+
+const findHeadings = (rows: readonly (readonly string[])[]): number =>
+  rows.findIndex((row) => hasHeading(row, 'type') && hasHeading(row, 'date'));
+
+type CellReader = (row: readonly string[], field: Field) => string;
+
+function cellReader(headingRow: readonly string[]): CellReader {
+  const columns = headingRow.map((cell) => text(cell).toLowerCase());
+  return (row, field) => text(row[columns.findIndex((column) => headings[field].includes(column))]);
+}
+
+/** Each row with the name that stands above it: reports write it once for all transactions of a customer or vendor. */
+function groupedRows(rows: readonly (readonly string[])[], cellOf: CellReader) {
+  let group = '';
+  const found: { row: readonly string[]; group: string }[] = [];
+  for (const row of rows) {
+    if (cellOf(row, 'date') && cellOf(row, 'type')) found.push({ row, group });
+    else {
+      const [name = '', ...others] = row.map(text).filter(Boolean);
+      // Sums stand beside their name, which tells them from a customer who is called "Total Care".
+      if (name && others.length === 0) group = name;
+    }
+  }
+  return found;
+}

@@ -247,3 +247,33 @@ test('lists of documents and the history may come in either order', async () => 
   assert.deepEqual(await invoices(), [['Ann', 20, 15]]);
   await check();
 });
+
+test('a list by customer or vendor is no history, which would book its transactions a second time', async () => {
+  const { books, importHistory } = await moveIn();
+  const lines = { 'Accounts Receivable': 75, Sales: -75 };
+  assert.equal(
+    (await importHistory([{ type: 'Invoice', date: '2026-01-05', num: '5', name: 'Ann', lines }])).status,
+    200,
+  );
+  const choose = (rows: readonly string[]) => {
+    const form = new FormData();
+    form.set('file', new Blob([rows.join('\n')]), 'list.csv');
+    return books.post('/api/qb-import/parse-transactions', form);
+  };
+  const invoice = 'Invoice,01/05/2026,5';
+  const belowNames = [
+    ',Type,Date,Num,Account,Split,Amount',
+    'Ann',
+    `,${invoice},Accounts Receivable,Sales,75.00`,
+    'Total Ann,,,,,,75.00',
+  ];
+  const withTitle = [
+    'Transaction List by Customer',
+    'Type,Date,Num,Name,Account,Amount',
+    `${invoice},Ann,Accounts Receivable,75.00`,
+  ];
+  for (const list of [belowNames, withTitle])
+    expectRefusal(choose(list), 400, /This file lists transactions by customer or vendor/);
+  const byAccount = belowNames.map((row) => row.replace('Ann', 'Accounts Receivable'));
+  assert.equal((await choose(byAccount)).status, 200);
+});

@@ -5,8 +5,8 @@ import { gzipSync } from 'node:zlib';
 import Papa from 'papaparse';
 import { readFileRows, readTextFile } from '../../../frame/server/file-rows.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
-import { detectFileFormat } from '../../common/file-values.ts';
 import { splitIIFRows } from '../../common/iif-format.ts';
+import { isListByParty } from '../../common/transaction-lists.ts';
 import {
   type ReadTransactions,
   readTransactions,
@@ -40,8 +40,13 @@ export interface FileSummary {
 
 const shownAtMost = 200;
 
+const listByParty =
+  'This file lists transactions by customer or vendor, and would book them a second time. Choose it under "I also have the lists of transactions by customer and by vendor", and here a report of all transactions.';
+
 export async function readTransactionFile(file: TransactionFile): Promise<FileSummary> {
-  const { transactions, unread } = await readSourceFile(file);
+  const rows = await readRows(file);
+  if (isListByParty(rows)) throw badRequest(listByParty);
+  const { transactions, unread } = read(rows, file.hints);
   if (transactions.length + unread.length === 0)
     throw badRequest('This file holds no transactions. Choose other dates and export it again.');
   const { migrationDate } = file;
@@ -64,16 +69,16 @@ export type SourceFile = Pick<TransactionFile, 'path' | 'filename' | 'hints'>;
 
 /** For workers alone. */
 export async function readSourceFile(file: SourceFile): Promise<ReadTransactions> {
-  const rows = await readRows(file);
-  if (!rows) throw badRequest('Unsupported file type. Upload the .csv, .xlsx, .xls or .iif file that you exported.');
-  return read(rows, file.hints);
+  return read(await readRows(file), file.hints);
 }
 
-async function readRows({ path, filename }: SourceFile): Promise<string[][] | null> {
+async function readRows({ path, filename }: SourceFile): Promise<string[][]> {
   const [extension = ''] = /\.[^.]*$/.exec(filename.toLowerCase()) ?? [];
   if (extension === '.iif') return splitIIFRows(await readTextFile(path));
   if (extension === '.txt') return Papa.parse<string[]>(await readTextFile(path)).data;
-  return detectFileFormat(extension) === 'csv' && extension !== '.csv' ? null : readFileRows({ path, filename });
+  const rows = await readFileRows({ path, filename });
+  if (!rows) throw badRequest('Unsupported file type. Upload the .csv, .xlsx, .xls or .iif file that you exported.');
+  return rows;
 }
 
 function read(rows: readonly (readonly string[])[], hints: SideHints) {
