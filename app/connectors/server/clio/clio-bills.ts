@@ -251,6 +251,7 @@ function buildPayment(
     reference: bill.number,
     transaction_type: 'Payment',
     matter_external_id: matter_id,
+    deposit: { accountId: deposit, cents: amount },
     lines: [
       { account_id: deposit, cents: amount },
       { account_id: accountOf(mapping, 'ar_account_id')!, cents: -amount },

@@ -133,6 +133,7 @@ export function buildPaymentEntry(payment: JobberPayment, mapping: AccountMappin
     reference: payment.invoice_number ?? readableIdSuffix(id),
     transaction_type: 'Payment',
     customer_external_id: payment.client_id,
+    ...(route === 'deposit_account_id' && { deposit: { accountId: accountOf(mapping, route)!, cents: amount } }),
     lines: [
       { account_id: accountOf(mapping, route)!, cents: amount },
       { account_id: accountOf(mapping, 'ar_account_id')!, cents: -amount },

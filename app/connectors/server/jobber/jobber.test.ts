@@ -5,7 +5,8 @@ import { startIntegrationRelay } from '../../../../tools/testing/integration-rel
 import { chooseJobberAccounts, connectJobber } from '../../../../tools/testing/jobber-records.ts';
 import { checkReview } from '../../../../tools/testing/review.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
-import { query } from '../../../frame/server/database.ts';
+import { stageBankLines } from '../../../banking/server/staging/stage-lines.ts';
+import { query, transaction } from '../../../frame/server/database.ts';
 import { runSyncPass } from '../runtime/passes.ts';
 import { jobber } from './jobber.ts';
 
@@ -255,4 +256,37 @@ test('a tip that comes with the payment of a recorded invoice is booked once', a
     rows.map(({ balance }) => Number(balance)),
     [0, -200, -8],
   );
+});
+
+test('a cheque that the bank feed has brought already is not booked twice, unless somebody says so', async () => {
+  const books = await owner.createCompany();
+  const account = await connectJobber(books, relay);
+  const mapping = await chooseJobberAccounts(books);
+  const source = { type: 'csv' as const, ledgerAccountId: mapping.deposit_account_id! };
+  const line = { date: '2026-12-30', cents: 80_00, description: 'CHEQUE 1042' };
+  const { stagedIds } = await transaction((client) => stageBankLines(client, books.companyId, source, [line]));
+  await books.patch(`/api/transaction-matching/pending/${stagedIds[0]}`, {
+    assigned_account_id: mapping.revenue_account_id,
+  });
+  const accepted = { action: 'accept', pending_transaction_ids: stagedIds };
+  assert.equal((await books.post('/api/transaction-matching/confirm', accepted)).status, 200);
+
+  const client = account.addClient({ name: 'Ann Lee' });
+  account.pay('2026-12-28', account.bill('2026-12-20', client, [], 80_00), 80_00, 'CheckPaymentRecord');
+  account.pay('2026-12-28', account.bill('2026-12-20', client, [], 90_00), 90_00, 'CheckPaymentRecord');
+  await runSyncPass(jobber, 'auto');
+  const bank = async () => {
+    const accounts = (await books.get('/api/accounts')).body;
+    return Number(accounts.find(({ id }: any) => id === mapping.deposit_account_id).balance);
+  };
+  assert.equal(await bank(), 170);
+  const [issue] = (await books.get('/api/integrations/jobber/issues')).body.issues;
+  assert.match(
+    issue.error_message,
+    /^The bank feed has brought a deposit of \$80\.00 already.*If that is this payment/,
+  );
+  account.pay('2026-12-29', account.bill('2026-12-20', client, [], 70_00), 70_00, 'CheckPaymentRecord');
+  await books.post(`/api/integrations/issues/${issue.id}/retry`);
+  await runSyncPass(jobber, 'auto');
+  assert.equal(await bank(), 320);
 });

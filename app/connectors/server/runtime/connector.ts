@@ -134,8 +134,15 @@ export interface ConnectorEntry {
   movement?: 'sale' | 'refund';
   /** The lines come from an order, and so tell tax and shipping. */
   isItemized?: boolean;
+  /** What the bank's statement shows as a line of its own. Somebody may have accepted that one before. */
+  deposit?: BankMoney;
   /** Money that the service sends to the bank. Its lines depend on where that money lies, and are made while it is posted. */
   payout?: Payout;
+}
+
+export interface BankMoney {
+  accountId: number;
+  cents: number;
 }
 
 export interface ConnectorLine {

@@ -250,7 +250,10 @@ class Pass {
         continue;
       }
       const { prepared } = step;
-      const comesLast = prepared.needed.length > 0 || prepared.entries.some((entry) => entry.payout);
+      const comesLast =
+        prepared.needed.length > 0 ||
+        prepared.entries.some((entry) => entry.payout) ||
+        prepared.event.reason === alreadyAccepted;
       if (comesLast) {
         await flush();
         await this.bringIn(prepared.needed);
@@ -467,7 +470,7 @@ class Pass {
     if (outcomes.some((outcome) => outcome.isNew)) this.sum.posted += 1;
     const refusal = outcomes.find((outcome) => outcome.refusal)?.refusal;
     if (refusal?.reason === booksRefused) return this.failed(prepared, refusal.message, booksRefused);
-    const skipped = refusal ?? inOne(prepared.skipped);
+    const skipped = inOne([...outcomes.flatMap((outcome) => outcome.refusal ?? []), ...prepared.skipped]);
     if (skipped) return this.skip(event, recordKey, skipped).ending;
     const message = await this.moveGoods(prepared, outcomes[0]?.transactionId ?? null);
     if (!message) return { event, recordKey, status: 'processed' };

@@ -10,6 +10,7 @@ import { postEntry } from '../../../ledger/server/journal/journal.ts';
 import { createDeposit } from '../../../receivables/server/deposits/bank-deposits.ts';
 import { findUndepositedFunds } from '../../../receivables/server/deposits/undeposited-funds.ts';
 import {
+  type BankMoney,
   type ConnectionRow,
   type ConnectorEntry,
   type ConnectorLine,
@@ -40,18 +41,30 @@ type Placed = Refused | { ok: true; lines: ConnectorLine[]; memo: string };
 export async function placePayout(placing: Placing, entry: ConnectorEntry): Promise<Placed> {
   const payout = entry.payout!;
   const day = entry.date ?? todayLocal();
-  const accepted = placing.ignoresDeposits ? null : await findAcceptedDeposit(placing, payout, day);
-  if (accepted)
-    return refuse(
-      alreadyAccepted,
-      `The bank feed has brought a deposit of ${formatMoney(payout.netCents)} already, accepted as "${accepted.name}" on ${accepted.date}. If that is this payout, undo it there first. Retry records the payout all the same.`,
-    );
+  const { bankAccountId: accountId, netCents: cents } = payout;
+  const accepted = await refuseAccepted(placing, { accountId, cents }, day, 'payout');
+  if (accepted) return accepted;
   const items = payout.items ?? (await readWaitingItems(placing, day));
   const lying = await findMoney(placing, payout, items);
   if ('ok' in lying) return lying;
   await moveOwnMoney(placing, payout, day, lying);
   await markPaidOut(placing, items);
   return { ok: true, ...describe(entry, payout, items, lying.places) };
+}
+
+/** Why money that reaches the bank by itself may be in the books already, or null. */
+export async function refuseAccepted(
+  { client, author, ignoresDeposits = false }: { client: Transaction; author: Author; ignoresDeposits?: boolean },
+  money: BankMoney,
+  day: string,
+  what: 'payout' | 'payment',
+): Promise<Refused | null> {
+  const accepted = ignoresDeposits ? null : await findAcceptedDeposit(client, author.companyId, money, day);
+  if (!accepted) return null;
+  return refuse(
+    alreadyAccepted,
+    `The bank feed has brought a deposit of ${formatMoney(money.cents)} already, accepted as "${accepted.name}" on ${accepted.date}. If that is this ${what}, undo it there first. Retry records the ${what} all the same.`,
+  );
 }
 
 /** The items of a payout that doesn't name any. */
@@ -194,10 +207,11 @@ function nameSome(items: readonly PayoutItem[]): string {
 
 const mostDaysApart = 5;
 
-/** An entry that somebody has accepted for the bank's line of this payout, before the payout was known here. */
+/** An entry that somebody has accepted for the bank's line of this money, before that was known here. */
 async function findAcceptedDeposit(
-  { client, author }: Placing,
-  { bankAccountId, netCents }: Payout,
+  client: Transaction,
+  companyId: number,
+  { accountId, cents }: BankMoney,
   day: string,
 ): Promise<{ name: string; date: string } | null> {
   const { rows } = await client.query<{ name: string; date: string }>(
@@ -207,14 +221,7 @@ async function findAcceptedDeposit(
      WHERE line.company_id = $1 AND line.bank_account_id = $2 AND line.status = 'imported' AND line.owns_entry
        AND line.source_amount = $3 AND line.source_date BETWEEN $4 AND $5
      ORDER BY abs(line.source_date - $6::date), line.id LIMIT 1`,
-    [
-      author.companyId,
-      bankAccountId,
-      centsToDecimal(netCents),
-      addDays(day, -mostDaysApart),
-      addDays(day, mostDaysApart),
-      day,
-    ],
+    [companyId, accountId, centsToDecimal(cents), addDays(day, -mostDaysApart), addDays(day, mostDaysApart), day],
   );
   return rows[0] ?? null;
 }

@@ -31,7 +31,7 @@ import {
   nextRefund,
   takeConnectorTurn,
 } from './payment-list.ts';
-import { placePayout } from './payouts.ts';
+import { placePayout, refuseAccepted } from './payouts.ts';
 
 export interface Recorded {
   isNew: boolean;
@@ -64,10 +64,15 @@ export async function recordEntries(
   const freshKeys = new Set(fresh.map(keyOf));
   const isHeld = ({ isPartOf, external_id }: ConnectorEntry) =>
     isPartOf !== undefined && freshKeys.has(keyOf({ external_type: isPartOf, external_id }));
-  for (const entry of fresh) if (isHeld(entry)) recorded.set(entry, { isNew: false, transactionId: null });
+  for (const entry of fresh) {
+    if (isHeld(entry)) recorded.set(entry, { isNew: false, transactionId: null });
+    const refusal =
+      entry.deposit && (await refuseAccepted(recording, entry.deposit, entry.date ?? todayLocal(), 'payment'));
+    if (refusal) recorded.set(entry, { isNew: false, transactionId: null, refusal });
+  }
   await recordMovements(
     { ...recording, openDay },
-    fresh.filter((entry) => !entry.payout && !isHeld(entry)),
+    fresh.filter((entry) => !entry.payout && recorded.get(entry)!.isNew),
     recorded,
   );
   for (const entry of fresh)
