@@ -81,10 +81,13 @@ test('a bookkeeper ticks the month off, explains what is odd, locks it, and reop
     .click();
   await notice(`${label} reopened`);
   await screenshot('close-reopened-dark');
+  await books.post(`/api/cfo/close/${month.key}/lock`);
+  await task('Book accruals').getByRole('checkbox').click();
+  await notice('This month is locked. Reopen it to change the checklist.');
+  await page.getByText('Locked by').waitFor();
 });
 
 test('the bank’s pack warns that closed books changed, and its link shows the refreshed one', async () => {
-  await books.post(`/api/cfo/close/${month.key}/lock`);
   await signIn(books, '/?view=cfo-center&tab=packs');
   await page.getByText('Create your first pack').waitFor();
   await screenshot('packs-empty');

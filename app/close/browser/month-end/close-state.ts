@@ -3,7 +3,7 @@
 import { announcement } from '../../../frame/browser/announcement.ts';
 import { navigateView } from '../../../frame/browser/main-app/navigation.ts';
 import { updateCount } from '../../../frame/browser/main-app/sidebar.ts';
-import { request } from '../../../frame/browser/request.ts';
+import { RequestError, request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import { showContent } from '../../../frame/browser/view.ts';
 import type { CheckResult, CloseHistory, CloseState } from '../../common/month-end.ts';
@@ -35,7 +35,15 @@ export function noteHistory(history: CloseHistory): void {
 }
 
 export async function changeTask(id: number, change: Record<string, unknown>): Promise<void> {
-  showMonth(await request<CloseState>('PUT', `/api/cfo/close/tasks/${id}`, change));
+  try {
+    showMonth(await request<CloseState>('PUT', `/api/cfo/close/tasks/${id}`, change));
+  } catch (error) {
+    const isOutdated = error instanceof RequestError && error.status === 409 && !error.body?.needs_note;
+    // A colleague has locked the month meanwhile. A note that is being written stays on screen.
+    if (isOutdated && change.note === undefined)
+      void request<CloseState>('GET', `/api/cfo/close?period=${shown.key}`).then(showMonth, () => {});
+    throw error;
+  }
 }
 
 export function followLink({ view, action, place }: NonNullable<CheckResult['link']>): void {
