@@ -19,8 +19,6 @@ addStyles(styles);
 
 type TakeReading = (reading: StatementReading) => void;
 
-/** Rises with each file and each opening of the dialog: only the newest reading fills it. */
-
 /** The place on which a PDF is dropped, or chosen. */
 export function statementDrop(take: TakeReading): TemplateResult {
   const read = (file: File | undefined) => file && void uploadStatementForParsing(file, take);

@@ -119,8 +119,8 @@ export async function splitUnpaidWeeks(client: Runner, companyId: number, firstD
 
 /**
  * Splits the approved hours of the weeks around these days into regular ones and overtime. What was worked last is
- * overtime, in whichever order it was approved. Hours that payroll has keep their split, and the others make up for it. It counts whole minutes, since
- * hours with four decimals don't always add up.
+ * overtime, in whichever order it was approved. Hours that payroll has keep their split, and the others make up for it. It
+ * counts whole minutes, since hours with four decimals don't always add up.
  */
 export async function tcComputeOT(client: Runner, companyId: number, days: readonly WorkedDay[]): Promise<void> {
   if (days.length === 0) return;
