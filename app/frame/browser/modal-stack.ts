@@ -37,8 +37,11 @@ export function hideDialog(element: HTMLElement): void {
   const [{ openedFrom }] = stack.splice(position, 1) as [OpenDialog];
   arrange();
   const place = openedFrom.find((element) => element.isConnected && element.checkVisibility());
-  if (place === openedFrom[0]) place?.focus();
-  else if (place) continueFrom(place);
+  if (!place) return;
+  // The first record of a list takes the place of the button that asked for it.
+  const next = place === openedFrom[0] ? place : place.querySelector<HTMLElement>('tr[tabindex="0"]');
+  if (next) next.focus();
+  else continueFrom(place);
 }
 
 function focusedPlaces(): HTMLElement[] {

@@ -86,6 +86,13 @@ test('rows are worked with by keys, by their buttons, and many at once', async (
   await page.keyboard.press('Delete');
   await page.waitForFunction(() => (window as any).done.length === 2);
   assert.deepEqual(await done(), ['open 2', 'delete 100']);
+  await rows.nth(8).focus();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => (window as any).done.length === 1);
+  assert.deepEqual(await done(), ['delete 9']);
+  await page.keyboard.press('Tab');
+  assert.equal(await page.locator('tbody :focus').count(), 0, 'Tab passes the buttons of other rows');
   await rows.nth(4).getByText('06/14/2027').click();
   assert.deepEqual(await done(), ['open 5']);
   await rows.nth(3).getByRole('checkbox').check();
@@ -120,4 +127,9 @@ test('a list says when it is empty, when nothing matches and when it could not b
   await set({ stored: 1 });
   await reload();
   assert.equal(await place.innerText(), '1–1 of 1');
+  assert.equal(
+    await page.locator(':focus').getAttribute('data-id'),
+    '1',
+    'The first record takes the place of the button',
+  );
 });

@@ -174,9 +174,12 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
     const listedIds = new Set(rows.map(({ id }) => id));
     for (const id of this.tickedIds) if (!listedIds.has(id)) this.tickedIds.delete(id);
     const isWhole = this.askedFilters === '' || this.options.filtersKeepAll === true;
+    // The button that began the list goes with its first record.
+    const wasBegun = this.container.querySelector(':scope > .empty-state')?.contains(document.activeElement);
     this.container.classList.toggle('nothing-yet', pagination.totalCount === 0 && isWhole);
     this.drawFigures(summary);
     this.drawRows(drawnAtFirst);
+    if (wasBegun) this.part('tr[tabindex="0"]')?.focus();
     if (rows.length > drawnAtFirst) requestAnimationFrame(() => setTimeout(() => this.drawRows()));
   }
 

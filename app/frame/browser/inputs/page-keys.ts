@@ -1,12 +1,14 @@
 // Keys and wheel as every form of the page understands them.
 
 import { todayLocal } from '../local-dates.ts';
+import { moveThroughMenu } from '../menu-keys.ts';
 import { watchDateKeys } from './date-keys.ts';
 
 /** Page-wide listeners; called once, when the page starts. */
 export function watchPageKeys(): void {
   watchDateKeys();
   document.addEventListener('keydown', fillToday);
+  document.addEventListener('keydown', moveBetweenTabs);
   // A form that the browser sends by itself loads the page again, and all that was typed is gone.
   document.addEventListener('submit', (event) => event.preventDefault());
   document.addEventListener('focusin', ({ target }) => {
@@ -65,6 +67,12 @@ function fillToday(event: KeyboardEvent): void {
   field.value = todayLocal();
   field.dispatchEvent(new Event('input', { bubbles: true }));
   field.dispatchEvent(new Event('change', { bubbles: true }));
+}
+
+/** Only the focus moves: each tab reads its data when it is chosen. */
+function moveBetweenTabs(event: KeyboardEvent): void {
+  const tabs = (event.target as Element).closest<HTMLElement>('[role="tablist"]');
+  if (tabs && /^(ArrowLeft|ArrowRight|Home|End)$/.test(event.key)) moveThroughMenu(tabs, event);
 }
 
 function focusNextFormField(form: HTMLElement, field: HTMLElement): void {

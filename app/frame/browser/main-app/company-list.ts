@@ -2,12 +2,12 @@
 
 import { draw, html, nothing, type TemplateResult } from '../draw.ts';
 import { formatDateDisplay } from '../local-dates.ts';
+import { moveFocus } from '../menu-keys.ts';
 import { type ConnectedClient, clientBooks, fundTypeLabel } from '../places.ts';
 import { remoteClient } from '../requests/remote-client.ts';
 import { state } from '../state.ts';
 import { selectCompany } from './company-switch.ts';
 import { deactivatedRows, type KnownCompany, reactivateCompany } from './deactivated-companies.ts';
-import { moveFocus } from './header-menu.ts';
 
 export interface CompanyEntry {
   id: number;

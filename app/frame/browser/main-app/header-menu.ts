@@ -1,4 +1,5 @@
-// The header's drop-down menus. A click beside an open menu or Escape closes it; the arrow keys move within it.
+// The header's drop-down menus. A click beside an open menu or Escape closes it.
+import { itemsOf, moveThroughMenu } from '../menu-keys.ts';
 
 const closers = new Map<string, () => void>();
 
@@ -35,8 +36,10 @@ function open(menu: HTMLElement, wrapper: HTMLElement): void {
     if (event.key === 'Escape') {
       event.preventDefault();
       closeMenu(menu.id);
-    }
-    if (event.key === 'ArrowDown' || event.key === 'ArrowUp') moveFocus(menu, event);
+    } else if (event.key === 'Tab') {
+      // An open menu would cover what has the focus next.
+      setTimeout(() => wrapper.contains(document.activeElement) || close());
+    } else moveThroughMenu(menu, event);
   };
   menu.style.display = 'block';
   button?.setAttribute('aria-expanded', 'true');
@@ -45,17 +48,4 @@ function open(menu: HTMLElement, wrapper: HTMLElement): void {
   // What else happens on the page may have taken the focus out of the menu.
   document.addEventListener('keydown', onKey);
   itemsOf(menu)[0]?.focus();
-}
-
-/** Moves the focus to the next or previous control of a list and around its ends. */
-export function moveFocus(list: HTMLElement, event: KeyboardEvent): void {
-  event.preventDefault();
-  const items = itemsOf(list);
-  const step = event.key === 'ArrowDown' ? 1 : -1;
-  const position = items.indexOf(document.activeElement as HTMLElement);
-  items[(position + step + items.length) % items.length]?.focus();
-}
-
-function itemsOf(list: HTMLElement): HTMLElement[] {
-  return [...list.querySelectorAll<HTMLElement>('button, a')].filter((item) => item.checkVisibility());
 }

@@ -52,6 +52,27 @@ test('the sidebar and the "New" menu share their groups, and the view on screen 
   assert.equal(await isInSight('settings'), true);
 });
 
+test('a menu is gone through by letters and arrows, and closes behind whoever leaves it', async () => {
+  const focused = () => page.locator(':focus').innerText();
+  await page.getByRole('button', { name: 'New', exact: true }).press('Enter');
+  const steps = {
+    i: 'Invoice',
+    ArrowRight: 'Expense',
+    ArrowLeft: 'Invoice',
+    p: 'Payment',
+    End: 'Budget',
+    ArrowDown: 'Customer',
+  };
+  for (const [key, item] of Object.entries(steps)) {
+    await page.keyboard.press(key);
+    assert.equal(await focused(), item, key);
+  }
+  await page.keyboard.press('Shift+Tab');
+  assert.equal(await focused(), 'New');
+  await page.keyboard.press('Shift+Tab');
+  await page.locator('#quickActionMenu').waitFor({ state: 'hidden' });
+});
+
 test('back and forward lead through the views, and leave a dialog over its own', async () => {
   const open = (view: string) => page.evaluate((view) => (window as any).showContent(view), view);
   const title = (text: string) => shownIn(page).getByText(text, { exact: true }).waitFor();

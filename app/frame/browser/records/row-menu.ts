@@ -1,6 +1,7 @@
 // The menu behind "⋯": everything that a row of a list offers, in words.
 import { drawInto, html } from '../draw.ts';
 import { type IconName, icon } from '../icons.ts';
+import { moveThroughMenu } from '../menu-keys.ts';
 import { placeBelow } from '../placement.ts';
 
 export interface MenuItem {
@@ -13,7 +14,7 @@ export interface MenuItem {
 export function openRowMenu(button: HTMLElement, items: readonly MenuItem[]): void {
   const menu = drawInto(
     document.body,
-    html`<div class="menu row-menu" role="menu" popover="auto" @keydown=${moveThroughMenu}>
+    html`<div class="menu row-menu" role="menu" popover="auto" @keydown=${pressKey}>
       ${items.map(
         (item) =>
           html`<button type="button" class="menu-item" role="menuitem"
@@ -37,14 +38,10 @@ function choose(menu: HTMLElement, item: MenuItem): unknown {
   return item.run();
 }
 
-function moveThroughMenu(event: KeyboardEvent): void {
+function pressKey(event: KeyboardEvent): void {
   const menu = event.currentTarget as HTMLElement;
-  const items = [...menu.querySelectorAll('button')];
-  const index = items.indexOf(document.activeElement as HTMLButtonElement);
-  if (event.key === 'ArrowDown') items[(index + 1) % items.length]!.focus();
-  else if (event.key === 'ArrowUp') items.at(index - 1)!.focus();
-  else if (event.key === 'Escape' || event.key === 'Tab') menu.hidePopover();
-  else return;
+  if (event.key === 'Escape' || event.key === 'Tab') menu.hidePopover();
+  else if (!moveThroughMenu(menu, event)) return;
   event.preventDefault();
   // Escape would also close the dialog behind the menu.
   event.stopPropagation();

@@ -1,6 +1,7 @@
 // The register's own menu under the right mouse button or the menu key.
 import { drawInto, html } from '../../../frame/browser/draw.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
+import { moveThroughMenu } from '../../../frame/browser/menu-keys.ts';
 import { placeOf, toPagePixels, windowSize } from '../../../frame/browser/placement.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
 import { addRegisterTransactionQuickEntry } from './register-entry.ts';
@@ -21,7 +22,7 @@ export function getRegisterContextMenu(): HTMLElement {
       ${item('insert-end', 'down', 'Add transaction line at bottom')}
       ${item('delete', 'delete', 'Delete this transaction')}</div>`,
   );
-  menu.addEventListener('keydown', moveThroughMenu);
+  menu.addEventListener('keydown', pressKey);
   return menu;
 }
 
@@ -71,16 +72,14 @@ function show(x: number, y: number): void {
   shown.querySelector('button')!.focus();
 }
 
-function moveThroughMenu(event: KeyboardEvent): void {
-  const items = [...menu!.querySelectorAll('button')].filter((button) => !button.hidden);
-  const index = items.indexOf(document.activeElement as HTMLButtonElement);
-  if (event.key === 'ArrowDown') items[(index + 1) % items.length]!.focus();
-  else if (event.key === 'ArrowUp') items.at(index - 1)!.focus();
-  else if (event.key === 'Escape' || event.key === 'Tab') {
-    hideRegisterContextMenu();
-    targetRow?.focus();
-  } else return;
+function pressKey(event: KeyboardEvent): void {
+  if (event.key !== 'Escape' && event.key !== 'Tab') {
+    moveThroughMenu(menu!, event);
+    return;
+  }
   event.preventDefault();
+  hideRegisterContextMenu();
+  targetRow?.focus();
 }
 
 function item(action: string, name: IconName, label: string) {

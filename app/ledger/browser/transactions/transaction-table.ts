@@ -43,8 +43,12 @@ export const transactionColumns = (advance: AdvanceMark): Column<ListedTransacti
       html`<span class="with-icon" title=${type}>${typeIcon(type)}<span class="type-name">${type}</span></span>`,
   },
   { title: 'Reference', className: 'col-number roomy', show: (entry) => entry.reference_number },
-  { title: 'Name', className: 'roomy', show: (entry) => entry.entity_name },
-  { title: 'Description', className: 'roomy', show: (entry) => entry.description },
+  // Most entries have only one of them, and a column for each would cut the other.
+  {
+    title: 'Description',
+    className: 'roomy',
+    show: ({ entity_name: name, description }) => [name, description].filter(Boolean).join(' · '),
+  },
   { title: 'Description', className: 'on-phone', show: purposeOf },
   { title: 'Amount', className: 'col-amount', show: (entry) => entry.total_amount },
   { title: 'Review', className: 'col-review roomy', show: (entry) => reviews[entry.review_status] },

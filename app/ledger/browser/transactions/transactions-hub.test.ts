@@ -16,7 +16,7 @@ const rows = page.locator('#transactionsTableBody > [data-id]');
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const field = (name: string) => page.getByLabel(name, { exact: true });
 const dialog = page.locator('#confirmModal');
-const descriptions = () => rows.locator('td:nth-child(6)').allInnerTexts();
+const descriptions = () => rows.locator('td:nth-child(5)').allInnerTexts();
 
 let books: CompanySession;
 let accounts: Record<AccountName, number>;
@@ -63,7 +63,7 @@ test('pages, filters and the search show what they say', async () => {
 
   await button('Last page').click();
   await page.getByText('101–121 of 121').waitFor();
-  assert.deepEqual((await descriptions()).slice(-2), ['Delivery 1', 'Train to Zürich']);
+  assert.deepEqual((await descriptions()).slice(-2), ['Delivery 1', 'Rail & Co · Train to Zürich']);
 
   await button('Amount').click();
   const cases: [change: () => Promise<unknown>, found: string][] = [
@@ -93,7 +93,7 @@ test('pages, filters and the search show what they say', async () => {
     await page.getByRole('combobox', { name: list }).fill(typed);
     await page.keyboard.press('Enter');
     await page.getByText('1–1 of 1').waitFor();
-    assert.deepEqual(await descriptions(), ['Train to Zürich']);
+    assert.deepEqual(await descriptions(), ['Rail & Co · Train to Zürich']);
     await button('Clear').click();
     await page.getByText('1–100 of 121').waitFor();
   }

@@ -113,6 +113,9 @@ async function readTransactions(query: URLSearchParams) {
   if (query.has('amountExact')) for (const name of ['amountFrom', 'amountTo']) query.delete(name);
   type Answer = { transactions: ListedTransaction[]; pagination: Pagination };
   const { transactions, pagination } = await request<Answer>('GET', `/api/transactions?${query}`);
+  // Most firms review nothing, and descriptions need the room.
+  const hasReviews = transactions.some(({ review_status: status }) => status !== 'pending');
+  document.getElementById('transactionsContent')!.classList.toggle('without-reviews', !hasReviews);
   return { rows: transactions, pagination };
 }
 

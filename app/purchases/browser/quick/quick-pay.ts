@@ -4,7 +4,7 @@ import { addStyles, drawInPlace, html, type TemplateResult } from '../../../fram
 import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
-import { moveFocus } from '../../../frame/browser/main-app/header-menu.ts';
+import { moveFocus } from '../../../frame/browser/menu-keys.ts';
 import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
