@@ -37,9 +37,10 @@ async function repair(client: Transaction, account: Account): Promise<Account & 
   return rows[0]!;
 }
 
+let release: (() => Promise<void>) | undefined;
 try {
   loadOperatorSettings();
-  const release = await useServerDatabase();
+  release = await useServerDatabase();
   console.log('🔄 Checking for Inventory Adjustments account...');
   const { rows: accounts } = await query<Account>(
     `SELECT * FROM accounts WHERE account_name = 'Inventory Adjustments' AND account_type = 'Other Income' ORDER BY id`,
@@ -59,11 +60,10 @@ try {
     console.log('✅ Migration completed successfully!');
     console.log('\n✅ All done! Please refresh your Balance Sheet to see the corrected balances.');
   }
-  await closeDatabase();
-  await release();
 } catch (error) {
   console.error('❌ Error during migration:', (error as Error).message);
   console.error('\n❌ Migration failed:', error);
   process.exitCode = 1;
-  await closeDatabase();
 }
+await closeDatabase();
+await release?.();

@@ -101,8 +101,15 @@ export async function takeSandbox(): Promise<Sandbox | null> {
   const told = await query('SELECT FROM demo_stories WHERE story = $1', [RIVERSTONE_CONSULTING.key]);
   if (told.rowCount === 0) return null;
   const sandbox = await openSandbox(newSandboxUser(), 'handed out');
-  completeSandboxes(sandbox.user_id).catch((error) => console.error('A sandbox has to wait for its companies:', error));
+  setTimeout(addTheRest, pageLoadMs, sandbox.user_id).unref();
   return sandbox;
+}
+
+/** The visitor's first page loads meanwhile, which is more urgent. */
+const pageLoadMs = 2000;
+
+function addTheRest(userId: number): void {
+  completeSandboxes(userId).catch((error) => console.error('A sandbox has to wait for its companies:', error));
 }
 
 export async function fillPool(): Promise<void> {

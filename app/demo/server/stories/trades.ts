@@ -45,7 +45,7 @@ export async function worship(teller: Teller): Promise<void> {
     sunday <= teller.today;
     sunday = addDays(sunday, 14)
   ) {
-    const loose = { loose_cash: 900 + teller.random(600), loose_cash_fund_id: funds[0]!.id };
+    const loose = { loose_cash: 1300 + teller.random(600), loose_cash_fund_id: funds[0]!.id };
     const gifts = members.map((donor_id, index) => ({
       ...{ donor_id, fund_id: funds[index % funds.length]!.id, amount: 150 + teller.random(20) * 20 },
     }));
