@@ -10,7 +10,7 @@ import { request } from '../../frame/browser/request.ts';
 import { formFoot, idOf, labelled, textField, textOf } from '../../nonprofit/browser/kit/fields.ts';
 import { vxUi } from '../../nonprofit/browser/kit/vx-ui.ts';
 import type { SupplierRate } from '../common/bookings.ts';
-import { optionsOf, percentText, readTravelLists, travelSuppliers } from './travel-lists.ts';
+import { optionsOf, percentOf, percentText, readTravelLists, travelSuppliers } from './travel-lists.ts';
 
 export async function showSupplierRates(container: HTMLElement): Promise<void> {
   const rates = await latest(container, request<SupplierRate[]>('GET', '/api/travel/supplier-commission-rates'));
@@ -54,7 +54,7 @@ async function openRateForm(saved: () => unknown, rate?: SupplierRate): Promise<
     if (!idOf('tvRateSupplier')) return complainAbout(field('tvRateSupplier'), 'Select a supplier');
     await request('POST', '/api/travel/supplier-commission-rates', {
       ...{ supplier_value_id: idOf('tvRateSupplier'), notes: textOf('tvRateNotes') },
-      default_commission_percent: textOf('tvRatePercent')?.replace(/\s*%$/, '') ?? null,
+      default_commission_percent: percentOf('tvRatePercent'),
     });
     showNotice('Rate saved', 'success');
     void saved();

@@ -4,6 +4,7 @@ import { latest } from '../../frame/browser/latest.ts';
 import { customerList } from '../../frame/browser/lists.ts';
 import { isAborted, request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
+import { textOf } from '../../nonprofit/browser/kit/fields.ts';
 import type { SalesRep } from '../../parties/common/sales-rep.ts';
 import type { Supplier } from '../common/bookings.ts';
 
@@ -71,11 +72,18 @@ export const agentOptions = (none: string, which: 'all' | 'active' = 'all'): Con
     (rep) => [rep.id, nameWithInitials(rep)],
   );
 
-export const statusNames: Record<string, [look: string, text: string]> = {
+const statusNames: Record<string, [look: string, text: string]> = {
   booked: ['draft', 'Booked'],
   commission_received: ['pending', 'Received'],
   paid: ['paid', 'Paid'],
   void: ['void', 'Void'],
+};
+
+export const statusTexts: Record<string, string> = {
+  booked: 'Booked',
+  commission_received: 'Commission received',
+  paid: 'Paid',
+  void: 'Void',
 };
 
 /** A status of another program shows its own text. */
@@ -85,5 +93,8 @@ export function bookingStatus(status: string | null): Content {
   return html`<span class="status status-${look}">${text}</span>`;
 }
 
-export const percentText = (percent: string | null | undefined): string =>
+export const percentText = (percent: number | string | null | undefined): string =>
   percent === null || percent === undefined ? '' : `${Number(percent)}%`;
+
+/** A percent as somebody typed it, with its sign or without. The server says what is wrong with it. */
+export const percentOf = (id: string): string | null => textOf(id)?.replace(/\s*%$/, '') || null;

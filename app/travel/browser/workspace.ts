@@ -6,7 +6,7 @@ import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.t
 import { vxUi } from '../../nonprofit/browser/kit/vx-ui.ts';
 import { showBookingForm } from './bookings/booking-form.ts';
 import { loadTravelBookings } from './bookings/booking-list.ts';
-import { loadPayoutsPane, readPayoutsAnew } from './payouts/payouts.ts';
+import { loadPayoutHistory, loadPayoutsPane } from './payouts/payouts.ts';
 import { loadTravelReports } from './reports.ts';
 import styles from './travel.css' with { type: 'text' };
 
@@ -21,14 +21,14 @@ interface Tab {
   label: string;
   /** Runs each time that the tab opens. */
   show(): unknown;
-  /** After a change of the books; without it the tab has nothing to read. */
+  /** After a change of the books: reads again what the tab shows, and leaves what is being typed there. */
   follow?(): unknown;
 }
 
 const tabs: readonly Tab[] = [
   { key: 'entry', label: 'New Booking', show: showBookingForm },
   { key: 'bookings', label: 'Bookings', show: loadTravelBookings, follow: loadTravelBookings },
-  { key: 'payouts', label: 'Pay Commissions', show: loadPayoutsPane, follow: readPayoutsAnew },
+  { key: 'payouts', label: 'Pay Commissions', show: loadPayoutsPane, follow: loadPayoutHistory },
   { key: 'reports', label: 'Reports', show: loadTravelReports, follow: loadTravelReports },
 ];
 let shown = tabs[0]!;

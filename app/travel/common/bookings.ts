@@ -75,6 +75,7 @@ export interface SavedBooking {
 }
 
 export interface ChangedBooking {
+  id: number;
   booking: Booking;
   reopenedYears: ReopenedYear[];
   gl_drift_warning?: string;

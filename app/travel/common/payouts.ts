@@ -2,6 +2,7 @@
 import { formatDateOnPaper } from '../../frame/common/dates.ts';
 import { formatMoney, toCents } from '../../frame/common/money.ts';
 import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
+import { usualAgentPercent } from './shares.ts';
 
 export interface EligibleBooking {
   id: number;
@@ -105,7 +106,7 @@ export function payoutStub(run: PayoutRunDetail): PayoutStub {
       supplier: booking.supplier_name ?? '',
       reference: booking.booking_reference ?? '',
       commission: money(booking.commission_amount),
-      percent: `${Number(booking.agent_commission_percent ?? 80)}%`,
+      percent: `${Number(booking.agent_commission_percent ?? usualAgentPercent)}%`,
       share: money(booking.agent_owed),
     })),
     adjustments: run.adjustments.map(({ description, amount }) => ({ description, amount: money(amount) })),

@@ -209,8 +209,11 @@ test('what is locked, settled or reconciled keeps its amounts, and the booking s
     null,
   );
   assert.deepEqual(await commissions(), [0, 0, 600, 520]);
-  await send(`/api/travel/bookings/${other.id}`, { status: 'booked' }, 'patch');
+  const { booking } = await send(`/api/travel/bookings/${other.id}`, { status: 'booked' }, 'patch');
   assert.deepEqual(await commissions(), [40, 32, 640, 552]);
+  const form = { request_key: 'an-edit-whose-answer-is-lost', updated_at: booking.updated_at, notes: 'Sent twice' };
+  const first = await send(`/api/travel/bookings/${other.id}`, form, 'patch');
+  assert.deepEqual(await send(`/api/travel/bookings/${other.id}`, form, 'patch'), first);
 });
 
 test('lists, summaries and reports agree on months, shares and void trips', async () => {
@@ -303,8 +306,7 @@ test('suppliers are values of a dimension that only their own routes create', as
     [201, 200, added.body.supplier_value_id],
   );
   assert.equal(await dimensions(), before + 1);
-  const { id } = (await books.post('/api/classes', { name: 'sun tours' })).body;
-  assert.ok(id);
+  assert.ok((await books.post('/api/classes', { name: 'sun tours' })).body.id);
   const listed = (await books.get('/api/travel/suppliers')).body;
   assert.deepEqual(
     listed.map((each: any) => each.name),
@@ -323,9 +325,20 @@ test('suppliers are values of a dimension that only their own routes create', as
   const old = (await books.post('/api/classes', { name: 'Old Tours' })).body.id;
   const { supplier_value_id } = (await books.get('/api/travel/suppliers')).body.find((each: any) => each.is_class);
   await expectRefusal(rate({ supplier_value_id }), 400, 'supplier_value_id is not a supplier of this company');
-  await books.post('/api/travel/bookings', { supplier_value_id, commission_amount: 10, travel_start: '2027-01-01' });
-  const { rows } = await query('SELECT DISTINCT class_id FROM transaction_entries WHERE company_id = $1', [
-    books.companyId,
-  ]);
-  assert.deepEqual(rows, [{ class_id: old }], 'Reports by class have the commission');
+  const trip = { supplier_value_id, commission_amount: 10, travel_start: '2027-01-01' };
+  const { id, transaction_id: entry } = (await books.post('/api/travel/bookings', trip)).body.booking;
+  const tagsOfLines = async () => {
+    const { rows } = await query(
+      `SELECT DISTINCT transaction_id, class_id, value_id FROM transaction_entries line
+         JOIN tracking_assignments tag ON tag.entity_type = 'transaction' AND tag.entity_id = transaction_id
+       WHERE line.company_id = $1`,
+      [books.companyId],
+    );
+    return rows;
+  };
+  const asClass = { transaction_id: entry, class_id: old, value_id: supplier_value_id };
+  assert.deepEqual(await tagsOfLines(), [asClass], 'Reports by class have the commission');
+  const other = added.body.supplier_value_id;
+  await books.patch(`/api/travel/bookings/${id}`, { supplier_value_id: other });
+  assert.deepEqual(await tagsOfLines(), [{ transaction_id: entry, class_id: null, value_id: other }]);
 });

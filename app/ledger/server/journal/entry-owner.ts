@@ -15,10 +15,3 @@ export async function setEntryOwner(
     owner?.id ?? null,
   ]);
 }
-
-/** Makes plain entries of many at once, for an owner who takes them back together. */
-export async function releaseEntries(client: Transaction, transactionIds: readonly number[]): Promise<void> {
-  await client.query('UPDATE transactions SET owner_type = NULL, owner_id = NULL WHERE id = ANY ($1)', [
-    transactionIds,
-  ]);
-}

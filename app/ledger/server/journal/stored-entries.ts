@@ -33,20 +33,28 @@ export const reversalOwner = 'voided transaction';
  * Locks entries of the company until the transaction ends and answers them by id. Refuses when one of them is missing
  * or belongs to a record other than `owner`.
  */
-export async function holdEntries(
+export const holdEntries = (
   client: Transaction,
   companyId: number,
   transactionIds: readonly number[],
   owner?: EntryOwner,
+): Promise<StoredEntry[]> =>
+  holdEntriesOf(client, companyId, new Map(transactionIds.map((transactionId) => [transactionId, owner])));
+
+/** The same for entries of different owners, by the ids of the entries. */
+export async function holdEntriesOf(
+  client: Transaction,
+  companyId: number,
+  owners: ReadonlyMap<number, EntryOwner | undefined>,
 ): Promise<StoredEntry[]> {
   const { rows } = await client.query<StoredEntry>(
     'SELECT * FROM transactions WHERE id = ANY ($1) AND company_id = $2 ORDER BY id FOR NO KEY UPDATE',
-    [transactionIds, companyId],
+    [[...owners.keys()], companyId],
   );
-  if (rows.length < new Set(transactionIds).size) throw notFound('Transaction not found');
+  if (rows.length < owners.size) throw notFound('Transaction not found');
   for (const entry of rows) {
-    const goesWithItsOriginal = entry.owner_type === reversalOwner && transactionIds.includes(entry.owner_id!);
-    if (!goesWithItsOriginal) refuseIfOwned(entry, owner);
+    const goesWithItsOriginal = entry.owner_type === reversalOwner && owners.has(entry.owner_id!);
+    if (!goesWithItsOriginal) refuseIfOwned(entry, owners.get(entry.id));
   }
   return rows;
 }

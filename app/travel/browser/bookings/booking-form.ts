@@ -30,6 +30,7 @@ import {
   addSupplier,
   nameWithInitials,
   optionsOf,
+  percentOf,
   readTravelLists,
   travelGuests,
   travelReps,
@@ -182,18 +183,13 @@ export function travelRecalc(mayAutoCommission = false, agentChanged = false): v
   if (agentChanged || (percent.value.trim() === '' && usual !== '' && document.activeElement !== percent))
     percent.value = usual;
   const commission = readAmountField(field('tvCommission')) ?? 0;
-  const share = readPercent() ?? 0;
+  const share = (parseFigure(percentOf('tvAgentPct') ?? '') ?? 0) / 10_000;
   const show = (id: string, cents: number) => {
     document.getElementById(id)!.textContent = formatMoney(cents);
   };
   show('tvCalcComm', commission);
   show('tvCalcAgent', agentShare(commission, share));
   show('tvCalcMeridale', commission - agentShare(commission, share));
-}
-
-function readPercent(): number | null {
-  const figure = parseFigure(field('tvAgentPct').value.replace(/%\s*$/, ''));
-  return figure === null ? null : figure / 10_000;
 }
 
 async function submit(event: Event): Promise<void> {
@@ -213,7 +209,7 @@ export async function travelSaveBooking(): Promise<void> {
       request_key: requestKey,
       ...{ supplier_value_id: idOf('tvSupplier'), sales_rep_id: idOf('tvAgent'), guest_name: guest },
       ...{
-        agent_commission_percent: readPercent(),
+        agent_commission_percent: percentOf('tvAgentPct'),
         booking_reference: textOf('tvRef'),
         travel_start: textOf('tvStart'),
       },

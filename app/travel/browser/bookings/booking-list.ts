@@ -12,7 +12,7 @@ import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { toBooks } from '../../../ledger/browser/journal/to-books.ts';
 import type { ListedBooking } from '../../common/bookings.ts';
 import { agentShare } from '../../common/shares.ts';
-import { agentOptions, bookingStatus, readTravelLists, supplierOptions } from '../travel-lists.ts';
+import { agentOptions, bookingStatus, readTravelLists, statusTexts, supplierOptions } from '../travel-lists.ts';
 import { travelDiagnoseBooking } from './booking-entries.ts';
 import { travelEditBooking } from './edit-form.ts';
 import { travelOpenReceive } from './receive-form.ts';
@@ -77,8 +77,7 @@ function mountList(): RecordList<ListedBooking> {
     nameOf: nameOfBooking,
     search: { id: 'tvFltQ' },
     filters: html`<select class="form-select" name="status" id="tvFltStatus" aria-label="Status"><option value="">All statuses</option>
-        <option value="booked">Booked</option><option value="commission_received">Commission received</option>
-        <option value="paid">Paid</option><option value="void">Void</option></select>
+        ${Object.entries(statusTexts).map(([value, text]) => html`<option value=${value}>${text}</option>`)}</select>
       <select class="form-select" name="sales_rep_id" id="tvFltAgent" aria-label="Agent"></select>
       <select class="form-select" name="supplier_value_id" id="tvFltSupplier" aria-label="Supplier"></select>
       ${filterPanel(

@@ -19,7 +19,7 @@ import {
 } from '../../../nonprofit/browser/kit/fields.ts';
 import { vxUi } from '../../../nonprofit/browser/kit/vx-ui.ts';
 import type { ChangedBooking, DiagnosedBooking, ListedBooking } from '../../common/bookings.ts';
-import { agentOptions, optionsOf, readTravelLists, travelSuppliers } from '../travel-lists.ts';
+import { agentOptions, optionsOf, percentOf, readTravelLists, statusTexts, travelSuppliers } from '../travel-lists.ts';
 
 export async function travelEditBooking(id: number): Promise<boolean> {
   const [{ booking: stored }] = await Promise.all([
@@ -63,13 +63,6 @@ function withStored({ supplier_value_id: id, supplier_name: name }: ListedBookin
   return [...travelSuppliers, { supplier_value_id: id, name: name ?? '', default_commission_percent: null }];
 }
 
-const statusTexts: Record<string, string> = {
-  booked: 'Booked',
-  commission_received: 'Commission received',
-  paid: 'Paid',
-  void: 'Void',
-};
-
 /** Received and paid follow from the money. Of imported bookings people may say so: their money stands in the imported books. */
 function statusesOf(booking: ListedBooking): [string, string][] {
   const isImported = booking.synthesized_from_import && booking.booked_commission === null;
@@ -101,7 +94,7 @@ async function travelSubmitEdit({ id, updated_at }: ListedBooking, requestKey: s
   const saved = await saveToBooks<ChangedBooking>('PATCH', `/api/travel/bookings/${id}`, {
     ...{ request_key: requestKey, updated_at },
     ...{ supplier_value_id: idOf('tvEdSupplier'), sales_rep_id: idOf('tvEdAgent') },
-    ...{ commission_amount: amountOf('tvEdCommission'), agent_commission_percent: textOf('tvEdAgentPct') },
+    ...{ commission_amount: amountOf('tvEdCommission'), agent_commission_percent: percentOf('tvEdAgentPct') },
     ...{ gross_trip_cost: amountOf('tvEdGross'), commissionable_amount: amountOf('tvEdCommissionable') },
     ...{ travel_start: textOf('tvEdStart'), commission_period: month && `${month}-01` },
     ...{ booking_reference: textOf('tvEdRef'), notes: textOf('tvEdNotes') },

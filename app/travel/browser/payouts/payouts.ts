@@ -22,6 +22,7 @@ import { toBooks } from '../../../ledger/browser/journal/to-books.ts';
 import { dateField, idOf, labelled, textField, textOf } from '../../../nonprofit/browser/kit/fields.ts';
 import type { DepositAccount } from '../../common/bookings.ts';
 import type { CreatedRun, EligibleBooking, ListedRun, PayoutPreview } from '../../common/payouts.ts';
+import { usualAgentPercent } from '../../common/shares.ts';
 import { accountOptions, paymentMethods } from '../bookings/receive-form.ts';
 import { agentOptions, optionsOf, percentText, readTravelLists } from '../travel-lists.ts';
 import { travelPrintCheckForPayout } from './payout-check.ts';
@@ -43,15 +44,11 @@ onCompanyChanged(() => {
 
 export async function loadPayoutsPane(): Promise<void> {
   if (!document.getElementById('tvPayRep')) draw(pane(), paneTemplate());
-  const reading = Promise.all([readTravelLists(), loadPayoutHistory()]);
-  await reading;
+  await Promise.all([readTravelLists(), loadPayoutHistory()]);
   const agent = field('tvPayRep').value;
   draw(field('tvPayRep'), agentOptions('Select agent…', 'active'));
   field('tvPayRep').value = agent;
 }
-
-/** After a change of the books: what is being put together stays. */
-export const readPayoutsAnew = (): Promise<void> => loadPayoutHistory();
 
 const paneTemplate = () => html`<section class="stack"><h2>New payout run</h2>
     <form class="toolbar report-fields" @submit=${submitPreview}>
@@ -139,7 +136,7 @@ const eligibleRow = (booking: EligibleBooking) => html`<tr>
     aria-label="Pay ${booking.guest_name ?? booking.booking_reference ?? `booking ${booking.id}`}"></td>
   <td class="clip">${booking.guest_name ?? 'No guest'}</td><td class="clip roomy">${booking.supplier_name}</td>
   <td class="clip spare">${booking.booking_reference}</td><td class="date roomy">${formatDateDisplay(booking.travel_start)}</td>
-  ${amountCell(booking.commission_amount, 'roomy')}<td class="amount roomy">${percentText(booking.agent_commission_percent ?? '80')}</td>
+  ${amountCell(booking.commission_amount, 'roomy')}<td class="amount roomy">${percentText(booking.agent_commission_percent ?? usualAgentPercent)}</td>
   ${amountCell(booking.agent_owed, 'leads')}</tr>`;
 
 /** Without a vendor the payment is missing on the agent's 1099. */

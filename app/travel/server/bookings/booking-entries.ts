@@ -5,9 +5,9 @@ import type { Author } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
-import { releaseEntries } from '../../../ledger/server/journal/entry-owner.ts';
 import { postEntries } from '../../../ledger/server/journal/journal.ts';
-import { deleteEntries } from '../../../ledger/server/journal/journal-delete.ts';
+import { deleteTransaction } from '../../../ledger/server/journal/journal-delete.ts';
+import { editEntries } from '../../../ledger/server/journal/journal-edit.ts';
 import type { EntryOwner, Posting } from '../../../ledger/server/journal/posting.ts';
 import { refuseIfReconciled } from '../../../ledger/server/reconciliation/reconciled-lock.ts';
 import { getLockDate } from '../../../ledger/server/year-end/period-lock.ts';
@@ -15,7 +15,7 @@ import type { Booking } from '../../common/bookings.ts';
 import { agentShare } from '../../common/shares.ts';
 import { bookingNamesSql } from '../booking-sql.ts';
 import { ensureTravelAccounts, type TravelAccounts } from '../travel-accounts.ts';
-import { type EntryTags, tagEntries } from './entry-tags.ts';
+import { tagEntries } from './entry-tags.ts';
 
 /** Owns the entry with which a commission is earned, and that of the supplier's payment. */
 export const bookingOwner = (id: number): EntryOwner => ({ type: 'travel booking', id });
@@ -55,7 +55,7 @@ export async function postBookings(
   if (refused)
     for (const { booking } of changes)
       if (booking.transaction_id !== null) await refuseIfReconciled(client, companyId, booking.transaction_id, refused);
-  const reopenedYears = await replaceEntries(client, author, accounts, changes);
+  const reopenedYears = await writeEntries(client, author, accounts, changes);
   const warnings = new Map(plans.flatMap(({ booking, warning }) => (warning ? [[booking.id, warning]] : [])));
   await client.query(
     `UPDATE travel_bookings SET books_differ = id = ANY ($2)
@@ -116,6 +116,8 @@ interface Plan {
   reference: string | null;
   receivable: number;
   payable: number;
+  /** It names the agent and the supplier already. */
+  isTagged: boolean;
   isChanged: boolean;
   warning: string | null;
 }
@@ -135,16 +137,14 @@ function planEntry(booking: PostedBooking, lockDate: string | null, isForced: bo
   const date = booking.commission_period ?? booking.travel_start ?? entryDate ?? todayLocal();
   const text = ['Commission', booking.supplier_name, booking.guest_name].filter(Boolean).join(' — ');
   const reference = booking.booking_reference?.slice(0, 100) ?? null;
-  const hasEntry = booking.transaction_id !== null;
+  const isTagged =
+    booking.sales_rep_id === booking.entry_rep &&
+    String(booking.entry_tags) === String(booking.supplier_value_id ?? '');
   const isSame =
     wanted.receivable === stored.receivable &&
     wanted.payable === stored.payable &&
-    (!hasEntry ||
-      (date === entryDate &&
-        text === booking.entry_text &&
-        reference === booking.entry_reference &&
-        booking.sales_rep_id === booking.entry_rep &&
-        String(booking.entry_tags) === String(booking.supplier_value_id ?? '')));
+    (booking.transaction_id === null ||
+      (date === entryDate && text === booking.entry_text && reference === booking.entry_reference && isTagged));
   const isLocked = lockDate !== null && (date <= lockDate || (entryDate !== null && entryDate <= lockDate));
   const obstacle = isForced
     ? null
@@ -163,51 +163,67 @@ function planEntry(booking: PostedBooking, lockDate: string | null, isForced: bo
   const warning = differs
     ? `The books still have a commission of ${formatMoney(inBooks.commission)} and an agent share of ${formatMoney(inBooks.share)} for this booking, because ${reason}.`
     : null;
-  return { booking, date, text, reference, ...wanted, isChanged, warning };
+  return { booking, date, text, reference, ...wanted, isTagged, isChanged, warning };
 }
 
-/** Entries go and come anew together: thousands change with a new percent of their agent. */
-async function replaceEntries(
+/** Entries are changed in place: thousands at once with a new percent of their agent. Only those without an amount go. */
+async function writeEntries(
   client: Transaction,
   { companyId, userId }: Pick<Author, 'companyId' | 'userId'>,
   accounts: TravelAccounts,
   plans: readonly Plan[],
 ): Promise<ReopenedYear[]> {
-  const oldIds = plans.map(({ booking }) => booking.transaction_id).filter((id) => id !== null);
-  await releaseEntries(client, oldIds);
-  const reopenedYears = await deleteEntries(client, companyId, oldIds);
-  const posted = plans.filter(({ receivable, payable }) => receivable !== 0 || payable !== 0);
+  const isEmpty = ({ receivable, payable }: Plan) => receivable === 0 && payable === 0;
+  const stored = plans.filter(({ booking }) => booking.transaction_id !== null);
+  const edited = stored.filter((plan) => !isEmpty(plan));
+  const reopenedYears = await editEntries(
+    client,
+    companyId,
+    edited.map((plan) => ({ id: plan.booking.transaction_id!, ...entryOf(plan, accounts) })),
+  );
+  for (const { booking } of stored.filter(isEmpty)) {
+    const asOwner = { owner: bookingOwner(booking.id), client };
+    reopenedYears.push(...(await deleteTransaction(booking.transaction_id!, companyId, asOwner)));
+  }
+  const added = plans.filter((plan) => plan.booking.transaction_id === null && !isEmpty(plan));
   const results = await postEntries(
     client,
-    posted.map(
-      ({ booking, date, text, reference, receivable, payable }): Posting => ({
-        companyId,
-        userId,
-        header: {
-          ...{ transaction_date: date, description: text, reference_number: reference },
-          ...{ transaction_type: 'Commission', owner: bookingOwner(booking.id) },
-        },
-        lines: [
-          { account_id: accounts.receivable, debit: centsToDecimal(receivable), memo: memos.receivable },
-          { account_id: accounts.income, credit: centsToDecimal(receivable), memo: memos.income },
-          { account_id: accounts.expense, debit: centsToDecimal(payable), memo: memos.expense },
-          { account_id: accounts.payable, credit: centsToDecimal(payable), memo: memos.payable },
-        ],
-      }),
-    ),
+    added.map((plan): Posting => {
+      const { owner, header, lines } = entryOf(plan, accounts);
+      return { companyId, userId, header: { ...header, owner }, lines };
+    }),
   );
-  const tags: EntryTags[] = [];
-  for (const [index, result] of results.entries()) {
+  const addedIds = results.map((result) => {
     if (result instanceof Refusal) throw result;
-    const { sales_rep_id, supplier_value_id } = posted[index]!.booking;
-    tags.push({ transaction_id: result.id, sales_rep_id, supplier_value_id });
     reopenedYears.push(...result.reopenedYears);
-  }
-  await tagEntries(client, companyId, tags);
+    return result.id;
+  });
   await client.query(
     `UPDATE travel_bookings SET transaction_id = given.transaction_id
      FROM unnest($1::integer[], $2::integer[]) AS given (id, transaction_id) WHERE travel_bookings.id = given.id`,
-    [posted.map(({ booking }) => booking.id), tags.map(({ transaction_id }) => transaction_id)],
+    [added.map(({ booking }) => booking.id), addedIds],
   );
+  await tagEntries(client, companyId, [
+    ...edited
+      .filter((plan) => !plan.isTagged)
+      .map(({ booking }) => ({ ...booking, transaction_id: booking.transaction_id! })),
+    ...added.map(({ booking }, index) => ({ ...booking, transaction_id: addedIds[index]! })),
+  ]);
   return reopenedYears;
+}
+
+function entryOf({ booking, date, text, reference, receivable, payable }: Plan, accounts: TravelAccounts) {
+  return {
+    owner: bookingOwner(booking.id),
+    header: {
+      ...{ transaction_date: date, description: text, reference_number: reference },
+      transaction_type: 'Commission',
+    },
+    lines: [
+      { account_id: accounts.receivable, debit: centsToDecimal(receivable), memo: memos.receivable },
+      { account_id: accounts.income, credit: centsToDecimal(receivable), memo: memos.income },
+      { account_id: accounts.expense, debit: centsToDecimal(payable), memo: memos.expense },
+      { account_id: accounts.payable, credit: centsToDecimal(payable), memo: memos.payable },
+    ],
+  };
 }

@@ -18,7 +18,12 @@ export const bookingRoutes: Route[] = [
   {
     method: 'PATCH',
     path: '/api/travel/bookings/:id',
-    handle: (call) => journalTransaction((client) => changeBooking(client, authorOf(call), bookingId(call), call.body)),
+    handle: (call) => {
+      const id = bookingId(call);
+      return postOnce(call.companyId, { ...call.body, id }, (client) =>
+        changeBooking(client, authorOf(call), id, call.body),
+      );
+    },
   },
   {
     method: 'DELETE',

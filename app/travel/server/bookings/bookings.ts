@@ -188,6 +188,7 @@ export async function changeBooking(
   });
   const gl_drift_warning = warnings.get(id);
   return {
+    id,
     booking: await readBack(client, companyId, id),
     reopenedYears,
     ...(gl_drift_warning && { gl_drift_warning }),
@@ -204,7 +205,12 @@ function readStatus(stored: BookingRow, given: unknown): BookingStatus {
   if (asked === 'paid') throw badRequest('Only a payout run marks a booking as paid.');
   if (asked === stored.status) return stored.status;
   if (stored.status === 'paid')
-    throw new Refusal(409, 'The agent was paid for this booking. Void the payout run first.');
+    throw new Refusal(
+      409,
+      stored.commission_payout_run_id === null
+        ? 'The imported books say that the agent was paid for this booking. Delete it if that is wrong, and enter it anew.'
+        : 'The agent was paid for this booking. Void the payout run first.',
+    );
   const isImported = stored.synthesized_from_import && !wasReceivedHere(stored);
   const byHand: BookingStatus[] = isImported ? ['booked', 'void', 'commission_received'] : ['booked', 'void'];
   const status = byHand.find((each) => each === asked);

@@ -1,9 +1,9 @@
 // Pays an agent the shares of commissions that have arrived: one payment for many bookings. A run can be taken back.
-
 import { freeCheckNumber, keepCheckNumber } from '../../../checks/server/checks/spent-numbers.ts';
 import { readCents, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
-import { centsToDecimal, sumCents } from '../../../frame/common/money.ts';
+import { centsToDecimal, formatMoney, sumCents } from '../../../frame/common/money.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import type { Author } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
@@ -55,7 +55,7 @@ export async function createPayout(client: Transaction, author: Author, body: un
   if (shown !== null && shown !== total)
     throw new Refusal(
       409,
-      `The total is now $${centsToDecimal(total)}, since a commission or a percent was changed meanwhile. Show the eligible bookings again.`,
+      `The total is now ${formatMoney(total)}, since a commission or a percent was changed meanwhile. Show the eligible bookings again.`,
     );
   const payment_method = readText(fields.payment_method);
   const run = await insertRow<PayoutRun>(client, 'commission_payout_runs', companyId, {
@@ -66,7 +66,7 @@ export async function createPayout(client: Transaction, author: Author, body: un
     total_payout: centsToDecimal(total),
   });
   const owed = await readHeld(client, accounts, ids, 'payable');
-  const summary = `Agent ${rep.name} paid $${centsToDecimal(total)} for ${ids.length} booking(s)`;
+  const summary = `Agent ${rep.name} paid ${formatMoney(total)} for ${countOf(ids.length, 'booking')}`;
   const change = { type: payoutOwner(run.id).type, ids: [run.id], action: 'create', summary };
   return auditPostings(client, companyId, actor, change, async () => {
     const posted = await postEntry(client, {
