@@ -55,12 +55,9 @@ export const schema: SchemaSection[] = [
       ALTER TABLE accountant_connections ADD COLUMN IF NOT EXISTS relay_connection_id TEXT;
       ALTER TABLE accountant_connections ADD COLUMN IF NOT EXISTS
         own_company_id INTEGER REFERENCES companies (id) ON DELETE CASCADE;
-      ALTER TABLE accountant_connections ADD COLUMN IF NOT EXISTS
-        paired_by INTEGER REFERENCES users (id) ON DELETE SET NULL;
       CREATE INDEX IF NOT EXISTS accountant_connections_own_company ON accountant_connections (own_company_id)
         WHERE own_company_id IS NOT NULL;
-      CREATE INDEX IF NOT EXISTS accountant_connections_paired_by ON accountant_connections (paired_by)
-        WHERE paired_by IS NOT NULL;`,
+      ALTER TABLE accountant_connections DROP COLUMN IF EXISTS paired_by;`,
     tables: {
       accountant_invitations: {
         kind: 'not transferable',
@@ -79,7 +76,6 @@ export const schema: SchemaSection[] = [
       CREATE TABLE IF NOT EXISTS relay_config (
         id INTEGER PRIMARY KEY CHECK (id = 1),
         enabled BOOLEAN NOT NULL DEFAULT false,
-        rests BOOLEAN NOT NULL DEFAULT false, -- switched on, but nobody is left who could use it
         connection_id TEXT NOT NULL,
         pairing_secret TEXT NOT NULL,
         credential_secret TEXT NOT NULL, -- behind the credentials that clients get
@@ -89,7 +85,10 @@ export const schema: SchemaSection[] = [
         last_disconnected_at TIMESTAMPTZ,
         last_error VARCHAR(500),
         updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
-      );`,
+      );
+      -- When somebody last asked for the line. Access that ended before doesn't close it.
+      ALTER TABLE relay_config ADD COLUMN IF NOT EXISTS wanted_at TIMESTAMPTZ NOT NULL DEFAULT now();
+      ALTER TABLE relay_config DROP COLUMN IF EXISTS rests;`,
     tables: { relay_config: { kind: 'not transferable', encrypted: ['pairing_secret', 'credential_secret'] } },
   },
   {

@@ -204,6 +204,18 @@ test('both sides may share one database', async () => {
   assert.equal((await ask('POST', '/api/customers', { customer_name: 'No' })).status, 403);
 });
 
+test('whoever leaves the practice leaves the clients whom they have connected', async () => {
+  const practice = await (await server.register('eva')).createCompany('Eva');
+  const member = await practice.addMember('bookkeeper');
+  const invitationCode = await invite(bakery);
+  const { connection } = (await member.post('/api/accountant-access/accept', { invitationCode })).body;
+  const readCustomers = async (caller: CompanySession) =>
+    (await askThrough(caller, connection)('GET', '/api/customers')).status;
+  assert.deepEqual([await readCustomers(member), await readCustomers(practice)], [200, 200]);
+  await query('DELETE FROM company_users WHERE user_id = $1', [member.userId]);
+  assert.deepEqual([await readCustomers(member), await readCustomers(practice)], [404, 200]);
+});
+
 test('over a private network the way is direct, and leads to no other address', async () => {
   const test = (clientTailscaleIP: string) =>
     firm.post('/api/accountant-access/test-client-connection', { clientTailscaleIP });
@@ -326,4 +338,25 @@ test('a request that names no company stays with the client that was assigned', 
     await bakery.delete(`/api/accountant-access/invitations/${id}`);
   const { status, body } = await ask();
   assert.deepEqual([status, body.accessEnded], [403, true]);
+});
+
+test('the line to the relay is closed once nobody is left who may use it, however the access has ended', async () => {
+  const connectionId = await switchedOn();
+  const isOpen = () => relay.clients.has(connectionId);
+  await query("UPDATE accountant_invitations SET status = 'revoked' WHERE company_id <> $1", [bakery.companyId]);
+  const { invitations } = (await bakery.get('/api/accountant-access/invitations')).body;
+  for (const { id } of invitations) await bakery.delete(`/api/accountant-access/invitations/${id}`);
+  while (isOpen()) await delay(5);
+
+  const code = await invite(bakery);
+  while (!isOpen()) await delay(5);
+  await pairAt(firm, connectionId, code);
+  await invite(bakery);
+  await query('UPDATE accountant_connections SET access_expires_at = now() WHERE is_active');
+  await startRelayAgent();
+  assert.equal(isOpen(), true, 'Somebody else is invited');
+  await query("UPDATE accountant_invitations SET expires_at = now() WHERE status = 'pending'");
+  await startRelayAgent();
+  while (isOpen()) await delay(5);
+  await switchedOn();
 });

@@ -24,18 +24,16 @@ const columns = `connection.id, connection.company_id, connection.company_name, 
 
 /**
  * Which connections open to a user, who is the first parameter. Anybody may register here and create a company, so it is
- * never just everybody: whoever paired the client, the people of the company for which they did, and staff by assignment.
+ * never just everybody: the people of the company for which the client was paired, as long as they work there, and staff by
+ * assignment.
  */
 const opensToUser = `EXISTS (
     SELECT FROM users person WHERE person.id = $1 AND (
       person.is_primary_admin
-      OR NOT person.client_only_staff AND (
-        connection.paired_by = person.id
-        OR EXISTS (
-          SELECT FROM company_users member LEFT JOIN user_roles role ON role.id = member.role_id
-          WHERE member.user_id = person.id AND member.company_id = connection.own_company_id
-            AND COALESCE(role.role_name, 'admin') NOT IN ('viewer', 'contractor')
-        )
+      OR NOT person.client_only_staff AND EXISTS (
+        SELECT FROM company_users member LEFT JOIN user_roles role ON role.id = member.role_id
+        WHERE member.user_id = person.id AND member.company_id = connection.own_company_id
+          AND COALESCE(role.role_name, 'admin') NOT IN ('viewer', 'contractor')
       )
       OR person.client_only_staff AND (
         person.all_client_access AND person.staff_of_company_id = connection.own_company_id
@@ -111,7 +109,6 @@ export const placeOf = (connection: ClientConnection): ClientPlace => ({
 export interface PairedClient {
   place: ClientPlace;
   credential: string;
-  pairedBy: number;
   email: string;
   /** Of the client's installation. */
   installationId: string;
@@ -122,17 +119,17 @@ export interface PairedClient {
 
 /** A client that was ended comes back as the same one, with whoever was assigned to it. */
 export async function rememberClient(client: Runner, paired: PairedClient): Promise<ClientConnection> {
-  const { place, credential, pairedBy, email, installationId, companyId, companyName, accessLevel } = paired;
+  const { place, credential, email, installationId, companyId, companyName, accessLevel } = paired;
   const { rows } = await client.query<ClientConnection>(
     `INSERT INTO accountant_connections AS connection (accountant_credential, credential_hint, accountant_email,
        client_installation_id, client_tailscale_ip, relay_connection_id, transport, company_id, company_name, access_level,
-       own_company_id, paired_by)
-     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11, $12)
+       own_company_id)
+     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11)
      ON CONFLICT (accountant_credential, client_installation_id, company_id) DO UPDATE
      SET is_active = true, disconnected_at = NULL, last_accessed_at = now(),
        client_tailscale_ip = excluded.client_tailscale_ip, relay_connection_id = excluded.relay_connection_id,
        transport = excluded.transport, company_name = excluded.company_name, access_level = excluded.access_level,
-       own_company_id = excluded.own_company_id, paired_by = excluded.paired_by
+       own_company_id = excluded.own_company_id
      RETURNING ${columns}`,
     [
       digestOf(credential),
@@ -146,7 +143,6 @@ export async function rememberClient(client: Runner, paired: PairedClient): Prom
       companyName,
       accessLevel,
       place.ownCompanyId,
-      pairedBy,
     ],
   );
   return rows[0]!;

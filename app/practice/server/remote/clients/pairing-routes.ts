@@ -107,12 +107,12 @@ async function acceptHere(call: CompanyCall): Promise<object> {
   });
   const { rows } = await query<ClientConnection & { invited_at: string | null }>(
     `UPDATE accountant_connections connection
-     SET own_company_id = $2, paired_by = $3, relay_connection_id = $4, client_tailscale_ip = NULL
+     SET own_company_id = $2, relay_connection_id = $3, client_tailscale_ip = NULL
      FROM accountant_invitations invitation WHERE connection.id = $1 AND invitation.id = connection.invitation_id
      RETURNING connection.id, connection.company_id, connection.company_name, connection.access_level,
        connection.is_active, connection.connected_at, connection.relay_connection_id,
        invitation.tailscale_ip AS invited_at`,
-    [grant.id, call.companyId, call.user.id, relayConnectionId],
+    [grant.id, call.companyId, relayConnectionId],
   );
   const { invited_at: invitedAt, ...connection } = rows[0]!;
   const tailscaleIP = named ?? invitedAt;
@@ -150,7 +150,6 @@ async function acceptElsewhere(call: CompanyCall): Promise<unknown> {
   const connection = await rememberClient(database, {
     place,
     credential,
-    pairedBy: call.user.id,
     email,
     installationId: textOrNull(installationId) ?? 'unknown-installation',
     companyId: id,

@@ -1,17 +1,18 @@
 import { limitRequests } from '../../../../admin/server/attempts.ts';
 import { textOrNull, validateEmail } from '../../../../frame/common/field-rules.ts';
 import { companyToRead } from '../../../../frame/server/access/guards.ts';
-import { actorOf, auditChange } from '../../../../frame/server/audit.ts';
-import { query, transaction } from '../../../../frame/server/database.ts';
+import { actorOf } from '../../../../frame/server/audit.ts';
+import { query } from '../../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../../frame/server/request-keys.ts';
-import { type CompanyCall, pathId, type Route } from '../../../../frame/server/routes.ts';
+import { type CompanyCall, type Route, readId } from '../../../../frame/server/routes.ts';
 import { getTailscaleIP, shownInstallationId } from '../identity.ts';
 import { startRelayAgent } from '../relay/relay-agent.ts';
 import { getRelayConfig } from '../relay/relay-config.ts';
 import { requireAdministrator } from './administrators.ts';
 import { mailInvitation } from './invitation-mail.ts';
-import { createInvitation, endInvitations, type Invitation } from './invitations.ts';
+import { createInvitation, type Invitation } from './invitations.ts';
+import { revokeInvitation } from './revocation.ts';
 
 export const grantRoutes: Route[] = [
   {
@@ -103,17 +104,12 @@ async function listInvitations(companyId: number): Promise<ListedInvitation[]> {
 
 async function revoke(call: CompanyCall): Promise<object> {
   await requireAdministrator(call, call.companyId);
-  const id = pathId(call, 'Invitation not found');
-  await transaction(async (client) => {
-    const { rows } = await client.query<{ accountant_email: string }>(
-      `SELECT accountant_email FROM accountant_invitations
-       WHERE id = $1 AND company_id = $2 AND COALESCE(grant_kind, 'accountant') = 'accountant' FOR UPDATE`,
-      [id, call.companyId],
-    );
-    if (!rows[0]) throw notFound('Invitation not found');
-    await endInvitations(client, [id]);
-    const summary = `Ended the access of ${rows[0].accountant_email} from outside`;
-    auditChange(client, call.companyId, actorOf(call), 'accountant_invitation', id, 'revoke', summary);
-  });
+  const { rows } = await query<Invitation>(
+    `SELECT * FROM accountant_invitations
+     WHERE id = $1 AND company_id = $2 AND COALESCE(grant_kind, 'accountant') = 'accountant'`,
+    [readId(call.params.id), call.companyId],
+  );
+  if (!rows[0]) throw notFound('Invitation not found');
+  await revokeInvitation(call, rows[0]);
   return { success: true, message: 'Invitation revoked' };
 }

@@ -66,7 +66,6 @@ export async function createInvitation(
   );
   // Somebody else's open invitation has this code.
   if (!rows[0]) return createInvitation(client, actor, { ...invitation, kind });
-  await client.query('UPDATE relay_config SET rests = false WHERE rests');
   const level = accessLevel === 'full' ? 'full access' : 'to look only';
   const summary = `Invited ${rows[0].accountant_email} to work in these books from outside (${level})`;
   auditChange(client, companyId, actor, 'accountant_invitation', rows[0].id, 'create', summary);

@@ -4,7 +4,7 @@ import { query, type Runner } from '../../../../frame/server/database.ts';
 import type { AccountantAccess } from '../../../../tax-center/server/package/access-offer.ts';
 import { getTailscaleIP } from '../identity.ts';
 import { getRelayStatus, startRelayAgent } from '../relay/relay-agent.ts';
-import { getRelayConfig, type RelayConfig, relayUrlOf, storeRelaySwitch } from '../relay/relay-config.ts';
+import { getRelayConfig, keepLineOpen, type RelayConfig, relayUrlOf, storeRelaySwitch } from '../relay/relay-config.ts';
 import { createInvitation, endInvitations, generateInvitationCode } from './invitations.ts';
 
 const patience = { looks: 12, everyMs: 250 };
@@ -54,8 +54,7 @@ export const packageAccess: AccountantAccess = {
 
   async prepare(companyId, email) {
     const waiting = await findWaiting({ query }, companyId, email);
-    // A relay that rests because nobody was invited has somebody to wait for now.
-    await query('UPDATE relay_config SET rests = false WHERE rests');
+    await keepLineOpen();
     const { cfg, relayReady } = await ensureRelayForHandoff(true);
     return {
       code: waiting?.invitation_code ?? generateInvitationCode(),

@@ -55,6 +55,14 @@ export function stopRelayAgent(): void {
   console.log('[Relay Agent] Relay connection closed');
 }
 
+/** After access has ended. Answers whether nobody is left who could use the line, which is closed then. */
+export async function closeUnusedLine(): Promise<boolean> {
+  const config = await getRelayConfig();
+  if (!config?.enabled || !config.rests) return false;
+  stopRelayAgent();
+  return true;
+}
+
 export function getRelayStatus(): { connected: boolean; connectionId: string | null } {
   return { connected: line?.socket.connected ?? false, connectionId: line?.connectionId ?? null };
 }

@@ -7,7 +7,7 @@ import { randomCode } from '../random-code.ts';
 
 export interface RelayConfig {
   enabled: boolean;
-  /** Nobody is left who could use it, until somebody is invited. */
+  /** Nobody is left who could use it, until somebody is invited or asks for it. */
   rests: boolean;
   connection_id: string;
   pairing_secret: string;
@@ -20,8 +20,20 @@ export interface RelayConfig {
   last_error: string | null;
 }
 
-const columns = `enabled, rests, connection_id, pairing_secret, credential_secret, relay_url, last_connected_at,
-  last_disconnected_at, last_error`;
+/** Derived, so that it holds whichever way access ends, also when its time is simply over. */
+const restsSql = `NOT EXISTS (
+    SELECT FROM accountant_invitations WHERE status = 'pending' AND expires_at > now()
+  ) AND NOT EXISTS (
+    SELECT FROM accountant_connections connection
+    JOIN accountant_invitations invitation ON invitation.id = connection.invitation_id AND invitation.status = 'accepted'
+    WHERE connection.is_active AND (connection.access_expires_at IS NULL OR connection.access_expires_at > now())
+  ) AND EXISTS (
+    SELECT FROM accountant_connections
+    WHERE invitation_id IS NOT NULL AND LEAST(disconnected_at, access_expires_at) > wanted_at
+  )`;
+
+const columns = `enabled, ${restsSql} AS rests, connection_id, pairing_secret, credential_secret, relay_url,
+  last_connected_at, last_disconnected_at, last_error`;
 
 /** Null before anybody has needed it, and while the table can't be read. */
 export async function getRelayConfig(): Promise<RelayConfig | null> {
@@ -60,10 +72,15 @@ export function relayUrlOf(config?: Pick<RelayConfig, 'relay_url'> | null): stri
 
 export async function storeRelaySwitch(enabled: boolean): Promise<void> {
   await ensureRelayConfig();
-  await query('UPDATE relay_config SET enabled = $1, rests = false, home = $2, updated_at = now() WHERE id = 1', [
+  await query('UPDATE relay_config SET enabled = $1, home = $2, wanted_at = now(), updated_at = now() WHERE id = 1', [
     enabled,
     await thisDatabase(),
   ]);
+}
+
+/** For an accountant who is about to be invited. */
+export async function keepLineOpen(): Promise<void> {
+  await query('UPDATE relay_config SET wanted_at = now() WHERE id = 1');
 }
 
 /**

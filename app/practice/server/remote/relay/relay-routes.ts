@@ -1,10 +1,9 @@
 import { requireLocalPerson } from '../../../../frame/server/access/guards.ts';
-import { actorOf, auditChange } from '../../../../frame/server/audit.ts';
-import { query, transaction } from '../../../../frame/server/database.ts';
+import { query } from '../../../../frame/server/database.ts';
 import { badRequest, forbidden, notFound } from '../../../../frame/server/refusal.ts';
 import { type CompanyCall, pathId, type Route, type SignedInCall } from '../../../../frame/server/routes.ts';
 import { activeGrants, othersExpectAccountants, requireAdministrator } from '../grants/administrators.ts';
-import { endInvitations } from '../grants/invitations.ts';
+import { revokeInvitation } from '../grants/revocation.ts';
 import { getRelayStatus, isLineHeld, startRelayAgent, stopRelayAgent } from './relay-agent.ts';
 import { getRelayConfig, relayUrlOf, storeRelaySwitch } from './relay-config.ts';
 
@@ -108,31 +107,7 @@ async function removeAccess(call: SignedInCall): Promise<object> {
   const id = pathId(call, 'Connection not found');
   const grant = (await activeGrants(call)).find((each) => each.id === id && each.is_own);
   if (!grant) throw notFound('Connection not found');
-  const relayClosed = await transaction(async (client) => {
-    await endInvitations(client, [grant.invitation_id]);
-    const name = grant.accountant_email || 'an accountant';
-    const summary = `Ended the access of ${name} from outside`;
-    auditChange(
-      client,
-      grant.company_id,
-      actorOf(call),
-      'accountant_invitation',
-      grant.invitation_id,
-      'revoke',
-      summary,
-    );
-    // Whoever is invited still has to get through.
-    const { rowCount } = await client.query(
-      `UPDATE relay_config SET rests = true
-       WHERE enabled AND NOT EXISTS (
-         SELECT FROM accountant_connections WHERE is_active AND invitation_id IS NOT NULL
-       ) AND NOT EXISTS (
-         SELECT FROM accountant_invitations WHERE status = 'pending' AND expires_at > now()
-       )`,
-    );
-    return rowCount > 0;
-  });
-  if (relayClosed) stopRelayAgent();
+  const relayClosed = await revokeInvitation(call, { ...grant, id: grant.invitation_id });
   console.log(`[Relay] Access revoked for ${grant.accountant_email || 'accountant'} (connection ${grant.id})`);
   return { success: true, message: 'Access revoked. Their next request will be refused.', relayClosed };
 }
