@@ -1,7 +1,7 @@
 // The form for a job, new or stored.
 import { sendUnlessChanged } from '../../frame/browser/changed-meanwhile.ts';
 import { html } from '../../frame/browser/draw.ts';
-import { field } from '../../frame/browser/form.ts';
+import { field, selectOf } from '../../frame/browser/form.ts';
 import {
   amountField,
   choiceField,
@@ -47,7 +47,7 @@ const modal = mountModal({
   save,
 });
 const form = modal.querySelector('form')!;
-customerPicker(field('cnNjCustomer') as unknown as HTMLSelectElement, { placeholder: 'Select the customer' });
+customerPicker(selectOf('cnNjCustomer'), { placeholder: 'Select the customer' });
 activateHelpTips(modal);
 
 let edited: Job | null = null;

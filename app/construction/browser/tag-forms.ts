@@ -1,6 +1,6 @@
 // Says which job a bill or a crew's hours were for.
 import { draw, html } from '../../frame/browser/draw.ts';
-import { field } from '../../frame/browser/form.ts';
+import { field, selectOf } from '../../frame/browser/form.ts';
 import { dateField, pickerField } from '../../frame/browser/form-fields.ts';
 import { formatCurrency, formatNumber } from '../../frame/browser/format.ts';
 import { ComboSelect, fillWhenRead } from '../../frame/browser/inputs/combo-select.ts';
@@ -18,8 +18,6 @@ import { jobsChanged } from './changes.ts';
 import './help-tips.ts';
 
 let jobId = 0;
-
-const selectOf = (id: string) => field(id) as unknown as HTMLSelectElement;
 
 const codeField = (id: string) => pickerField('Cost code', { id, tip: 'cn-cost-codes' });
 

@@ -1,6 +1,7 @@
 // Documents as lists, forms and views get them, whatever their kind: with their customer or vendor, lines and tags.
 import type { Pagination } from '../../frame/common/pagination.ts';
 import { database, type Runner, readSnapshot } from '../../frame/server/database.ts';
+import { containing } from '../../frame/server/filters.ts';
 import { paginationOf, readPaging } from '../../frame/server/paging.ts';
 import { notFound } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
@@ -133,7 +134,6 @@ function matchingDocuments(
 ): Matching {
   const more = conditionOf?.(query);
   const partyId = query[party.column];
-  const search = query.search?.trim();
   return {
     condition: `${table}.company_id = $1
        AND ($2::text IS NULL OR ${table}.status = $2 OR ($2 = 'open' AND ${isOpen}))
@@ -149,7 +149,7 @@ function matchingDocuments(
       partyId ? (readId(partyId) ?? 0) : null,
       query.from_date || null,
       query.to_date || null,
-      search ? `%${search.replace(/[\\%_]/g, '\\$&')}%` : null,
+      containing(query.search),
     ],
   };
 }

@@ -63,6 +63,9 @@ export function field(id: string): HTMLInputElement {
   return document.getElementById(id) as HTMLInputElement;
 }
 
+/** The same for a select. */
+export const selectOf = (id: string): HTMLSelectElement => document.getElementById(id) as HTMLSelectElement;
+
 /** A form's lines are records of their own, so their fields are none of the form's. */
 function fieldsOf(form: Element): Field[] {
   const fields = [...form.querySelectorAll<Field>('input[name], select[name], textarea[name]')];

@@ -1,6 +1,6 @@
 // How an area declares what it answers. Every route says here who may call it; what it doesn't say is closed.
 import type { FastifyReply, FastifyRequest } from 'fastify';
-import { type DecimalColumn, readDecimal } from '../common/body-columns.ts';
+import { type DecimalColumn, readDate, readDecimal } from '../common/body-columns.ts';
 import { type CheckedBody, isEmptyField } from '../common/field-rules.ts';
 import type { CallCompany, Caller, OutsideCaller } from './access/callers.ts';
 import { badRequest, notFound } from './refusal.ts';
@@ -175,6 +175,23 @@ export function decimalColumn(name: string, column: DecimalColumn): (value: unkn
     if (decimal !== null) return decimal;
     throw badRequest(`${name} must be a number with at most ${column.decimals} decimals`);
   };
+}
+
+/** An amount that is never below 0. Numbers are rounded to cents, since programs work them out in binary. */
+export function amountColumn(name: string, refused = `${name} can't be below 0`): (value: unknown) => string | null {
+  const read = decimalColumn(name, { digits: 15, decimals: 2 });
+  return (value) => {
+    const amount = read(typeof value === 'number' ? Math.round(value * 100) / 100 : value);
+    if (Number(amount) < 0) throw badRequest(refused);
+    return amount;
+  };
+}
+
+/** The day that a field holds, empty as null. Whatever is none is refused. */
+export function readDay(value: unknown): string | null {
+  const day = readDate(value);
+  if (day === null && !isEmptyField(value)) throw badRequest('Dates must be days such as 2027-03-31');
+  return day;
 }
 
 /** The id in the path; whatever can be nobody's id is refused like a missing record. */

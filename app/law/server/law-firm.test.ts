@@ -201,6 +201,10 @@ test('a settlement gives back costs once, pays firm and client, and can be done 
     [{ gross_recovery: 200, firm_fee: -1 }, 'firm_fee plus costs cannot exceed the gross recovery'],
   ];
   for (const [body, error] of refusals) await expectRefusal(record(body), 400, error);
+  const remove = (id: number) => books.delete(`/api/contingency-recoveries/${id}`);
+  const wrong = (await record({ gross_recovery: 9000 })).body;
+  assert.equal((await remove(wrong.id)).status, 200);
+  await expectRefusal(remove(wrong.id), 404, 'Settlement not found');
   const recovery = (await record({ gross_recovery: 900 })).body;
   const { case_costs_reimbursed, firm_fee, client_net } = recovery;
   assert.deepEqual([case_costs_reimbursed, firm_fee, client_net], ['150.00', '249.75', '500.25']);
@@ -218,6 +222,7 @@ test('a settlement gives back costs once, pays firm and client, and can be done 
   const before = await readBalances(companyId);
   const answers = await Promise.all([distribute(), distribute()]);
   assert.deepEqual(answers.map(({ status }) => status).toSorted(), [200, 409]);
+  await expectRefusal(remove(recovery.id), 409, /^This settlement was distributed/);
   const after = await readBalances(companyId);
   const moved = (name: string) => Math.round(((after[name] ?? 0) - (before[name] ?? 0)) * 100) / 100;
   assert.deepEqual(

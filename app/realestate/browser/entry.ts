@@ -5,7 +5,8 @@ const workspace = () => import('./realestate.ts');
 const dealForm = () => import('./deals/deal-form.ts');
 const dealSteps = () => import('./deals/deal-steps.ts');
 const propertyForms = () => import('./properties/property-forms.ts');
-const leaseForms = () => import('./properties/lease-forms.ts');
+const leaseForm = () => import('./properties/lease-form.ts');
+const leaseSteps = () => import('./properties/lease-steps.ts');
 const escrowForms = () => import('./properties/escrow-forms.ts');
 
 export const entry: AreaEntry = {
@@ -26,19 +27,20 @@ export const entry: AreaEntry = {
     { id: 'reReceiveModal', load: dealSteps },
     { id: 'rePropertyModal', load: propertyForms },
     { id: 'reUnitModal', load: propertyForms },
-    { id: 'reLeaseModal', load: leaseForms },
-    { id: 'reCollectModal', load: leaseForms },
-    { id: 'reMoveOutModal', load: leaseForms },
-    { id: 'reRentModal', load: leaseForms },
+    { id: 'reLeaseModal', load: leaseForm },
+    { id: 'reCollectModal', load: leaseSteps },
+    { id: 'reMoveOutModal', load: leaseSteps },
+    { id: 'reRentModal', load: leaseSteps },
     { id: 'reTrustModal', load: escrowForms },
     { id: 'reEscrowModal', load: escrowForms },
   ],
   published: [
     offer(workspace, 'loadRealEstateDashboard', 'realEstateShowTab', 'reReloadDeals'),
     offer(dealForm, 'reOpenEditDeal', 'reOpenNewDeal'),
-    offer(dealSteps, 'reFallThrough', 'reOpenCloseDeal', 'reOpenReceive', 'reReopenDeal'),
+    offer(dealSteps, 'reFallThrough', 'reOpenCloseDeal', 'reOpenReceive', 'reReopenDeal', 'reSettleDifference'),
     offer(propertyForms, 'reOpenNewProperty', 'reOpenNewUnit'),
-    offer(leaseForms, 'reCollectDeposit', 'reMoveOut', 'reOpenNewLease', 'reRentInvoice'),
+    offer(leaseForm, 'reOpenNewLease'),
+    offer(leaseSteps, 'reCollectDeposit', 'reMoveOut', 'reRentInvoice'),
     offer(escrowForms, 'reOpenEmdDeposit', 'reOpenEmdRefund', 'reOpenTrustSetup'),
   ],
   owners: { deal: async (id) => (await workspace()).openDeal(id) },

@@ -28,7 +28,7 @@ export const loadRealEstateDashboard = (): Promise<void> => showContent('real-es
 /** Leads from a journal entry to the deal that has posted it. */
 export async function openDeal(id: number): Promise<void> {
   const [deals] = await Promise.all([
-    request<ListedDeal[]>('GET', '/api/realestate/deals?status=closed,pending'),
+    request<ListedDeal[]>('GET', '/api/realestate/deals'),
     showContent('real-estate', { tab: 'deals' }),
   ]);
   const deal = deals.find((each) => each.id === id);

@@ -29,6 +29,8 @@ export interface Deal {
   closing_transaction_id: number | null;
   commission_received_transaction_id: number | null;
   commission_received_date: string | null;
+  /** Settles what the check was less or more than the commission. */
+  difference_transaction_id: number | null;
   updated_at: string;
 }
 
@@ -47,6 +49,8 @@ export interface ListedDeal extends Deal {
   referral_vendor_name: string | null;
   /** What the client has in trust, for this deal or not. */
   escrow_balance: number;
+  /** What the check lacks of the commission, or below 0 what it was more. 0 once that is settled. */
+  commission_open: number;
   split: DealSplit;
 }
 

@@ -16,7 +16,6 @@ const accounts = {
 
 export type ReAccount = keyof typeof accounts;
 
-/** Ask for them before other rows are locked, as for all accounts of the program. */
 export async function ensureReAccounts(client: Transaction, companyId: number): Promise<Record<ReAccount, number>> {
   const ids: Partial<Record<ReAccount, number>> = {};
   for (const [key, [name, type, number]] of Object.entries(accounts))

@@ -5,7 +5,7 @@ import { saveOnce } from '../../frame/server/request-keys.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../frame/server/routes.ts';
 import { postOnce } from '../../ledger/server/journal/balances.ts';
 import { listDeals, readPipeline } from './deals/deal-reads.ts';
-import { closeDeal, letFallThrough, receiveCommission, reopenDeal } from './deals/deal-steps.ts';
+import { closeDeal, letFallThrough, receiveCommission, reopenDeal, settleDifference } from './deals/deal-steps.ts';
 import { changeDeal, createDeal } from './deals/deals.ts';
 import { collectDeposit, settleLease } from './properties/deposits.ts';
 import { billRent, changeLease, createLease, readRentRoll } from './properties/leases.ts';
@@ -49,6 +49,7 @@ export const realEstateRoutes: Route[] = [
   changing('/api/realestate/deals/:id', noDeal, changeDeal),
   step('/api/realestate/deals/:id/close', noDeal, closeDeal),
   step('/api/realestate/deals/:id/receive-commission', noDeal, receiveCommission),
+  step('/api/realestate/deals/:id/settle-difference', noDeal, settleDifference),
   step('/api/realestate/deals/:id/reopen', noDeal, reopenDeal),
   step('/api/realestate/deals/:id/fall-through', noDeal, letFallThrough),
   {

@@ -113,6 +113,41 @@ test('the pipeline adds up what is pending, and what closed in the period', asyn
   );
 });
 
+test('a commission that was paid short or over stays open until its difference is settled', async () => {
+  const [usual, renamed] = ['Commissions Receivable', 'Owed by Title Companies'];
+  const rename = (from: string, to: string) =>
+    query('UPDATE accounts SET account_name = $3 WHERE company_id = $1 AND account_name = $2', [companyId, from, to]);
+  const { [usual]: owed = 0, 'Real Estate Commission Income': earned = 0 } = await readBalances(companyId);
+  const moved = async () => {
+    const after = await readBalances(companyId);
+    return [(after[renamed] ?? 0) - owed, (after['Real Estate Commission Income'] ?? 0) - earned];
+  };
+  const open = async (id: number) =>
+    (await read('/api/realestate/deals')).find((each: any) => each.id === id).commission_open;
+  for (const [amount, rest] of [
+    [950, 50],
+    [1020.5, -20.5],
+  ] as const) {
+    const { id } = await send('/api/realestate/deals', { property_address: 'Short St', gross_commission: 1000 });
+    const step = (name: string, body: object = {}) => send(`/api/realestate/deals/${id}/${name}`, body);
+    const settle = () => books.post(`/api/realestate/deals/${id}/settle-difference`, {});
+    await step('close');
+    await expectRefusal(settle(), 422, 'The commission of this deal has no difference to settle.');
+    await rename(usual, renamed);
+    const received = await step('receive-commission', { deposit_account_id: operating, amount });
+    assert.deepEqual([received.commission_open, await open(id), await moved()], [rest, rest, [rest, 1000]]);
+    const answers = await Promise.all([settle(), settle()]);
+    assert.deepEqual(answers.map(({ status }) => status).toSorted(), [200, 422]);
+    assert.deepEqual([await open(id), await moved()], [0, [0, amount]]);
+    await step('reopen');
+    assert.deepEqual([await open(id), await moved()], [rest, [rest, 1000]], 'The last step goes first');
+    await step('reopen');
+    await step('reopen');
+    assert.deepEqual(await moved(), [0, 0]);
+    await rename(renamed, usual);
+  }
+});
+
 test('a flat is let to one tenant at a time, and each month’s rent is billed once', async () => {
   const property = await send('/api/pm/properties', { name: 'Maple Court', units: ['1A', ' 1B', '1A', ''] });
   await expectRefusal(
@@ -235,4 +270,34 @@ test('a move-out settles the lease’s own deposit, and every dollar of it is fo
   assert.equal(rest.refunded, 500);
   await checkTrust(companyId);
   await checkReceivables(companyId);
+});
+
+test('what a tenant got back past the lease never comes out of the next flat’s deposit', async () => {
+  const property = await send('/api/pm/properties', { name: 'Elm Row', units: ['1', '2'] });
+  const units = await read(`/api/pm/units?property_id=${property.id}`);
+  const tenant = await customer('Mia Mover');
+  const money = { trust_account_id: escrow, customer_id: tenant };
+  const moveIn = async (place: number, day: string) => {
+    const { id } = await send('/api/pm/leases', {
+      ...{ unit_id: units[place].id, tenant_customer_id: tenant, rent_amount: 1, lease_start: day },
+    });
+    await send(`/api/pm/leases/${id}/collect-deposit`, { ...money, amount: 1000, entry_date: day });
+    return id;
+  };
+  const moveOut = (id: number, entry_date: string) =>
+    books.post(`/api/pm/leases/${id}/refund-deposit`, { trust_account_id: escrow, entry_date });
+  const deposits = async () => {
+    const roll = await read('/api/pm/rent-roll?include_ended=true');
+    return roll.filter((each: any) => each.tenant_name === 'Mia Mover').map((each: any) => each.lease_deposit);
+  };
+
+  const first = await moveIn(0, '2026-02-01');
+  await expectRefusal(moveOut(first, '2026-01-31'), 422, /^The deposit was paid in on Feb 1, 2026/);
+  await send('/api/trust/refund', { ...money, amount: 1000, entry_date: '2026-03-01' });
+  assert.equal((await moveOut(first, '2026-03-01')).body.refunded, 0);
+  const second = await moveIn(1, '2026-04-01');
+  assert.deepEqual(await deposits(), [0, 1000]);
+  await expectRefusal(moveOut(first, '2026-04-02'), 422, 'This lease has ended already.');
+  assert.equal((await moveOut(second, '2026-05-01')).body.refunded, 1000);
+  await checkTrust(companyId);
 });

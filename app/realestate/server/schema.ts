@@ -41,6 +41,9 @@ export const schema: SchemaSection[] = [
         WHERE closing_transaction_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS re_deals_by_receipt ON re_deals (commission_received_transaction_id)
         WHERE commission_received_transaction_id IS NOT NULL;
+      ALTER TABLE re_deals ADD COLUMN IF NOT EXISTS difference_transaction_id INTEGER REFERENCES transactions;
+      CREATE INDEX IF NOT EXISTS re_deals_by_difference ON re_deals (difference_transaction_id)
+        WHERE difference_transaction_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS re_deals_by_creator ON re_deals (created_by) WHERE created_by IS NOT NULL;`,
     tables: { re_deals: { calledAs: ['deal'] } },
   },

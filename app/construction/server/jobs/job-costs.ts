@@ -2,6 +2,7 @@
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToNumber, sumCents, toCents } from '../../../frame/common/money.ts';
 import { query, readSnapshot, type Transaction } from '../../../frame/server/database.ts';
+import { containing, readChoices } from '../../../frame/server/filters.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId, readReference } from '../../../frame/server/routes.ts';
 import { requireOwn, updateRow } from '../../../frame/server/rows.ts';
@@ -12,7 +13,6 @@ import type { CostEntry, CostOfCode, Job, JobCosting, ListedJob, ListedPayApp } 
 import { jobColumns, jobTables } from './jobs.ts';
 
 export async function listJobs(companyId: number, filters: Record<string, string | undefined>): Promise<ListedJob[]> {
-  const search = filters.q?.trim();
   const { rows } = await query<ListedJob>(
     `SELECT ${jobColumns}, bills.cost + work.cost AS cost_to_date, billed AS billed_to_date,
        CASE WHEN release.id IS NULL THEN withheld ELSE 0 END AS retainage_held, applications AS pay_app_count
@@ -27,16 +27,7 @@ export async function listJobs(companyId: number, filters: Record<string, string
      WHERE job.company_id = $1 AND ($2::text[] IS NULL OR status = ANY ($2))
        AND ($3::text IS NULL OR job_name ILIKE $3 OR job_number ILIKE $3 OR site_address ILIKE $3)
      ORDER BY status = 'active' DESC, job.created_at DESC, job.id DESC`,
-    [
-      companyId,
-      filters.status
-        ? filters.status
-            .split(',')
-            .map((each) => each.trim())
-            .filter(Boolean)
-        : null,
-      search ? `%${search.replace(/[\\%_]/g, '\\$&')}%` : null,
-    ],
+    [companyId, readChoices(filters.status), containing(filters.q)],
   );
   return rows;
 }

@@ -1,12 +1,12 @@
 // Jobs: projects under contract with an owner. Bills, hours and applications for payment hang off them.
 import { takeNumber } from '../../../documents/server/numbers.ts';
-import { type BodyColumns, readColumns, readDate, readText } from '../../../frame/common/body-columns.ts';
+import { type BodyColumns, readColumns, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
-import { decimalColumn, readReference } from '../../../frame/server/routes.ts';
+import { amountColumn, decimalColumn, readDay, readReference } from '../../../frame/server/routes.ts';
 import { type Columns, holdRecord, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import { type Job, jobStatuses } from '../../common/construction.ts';
 
@@ -14,7 +14,7 @@ const columns: BodyColumns = {
   job_name: [readText],
   customer_id: [readReference],
   site_address: [readText],
-  contract_amount: [decimalColumn('The contract amount', { digits: 15, decimals: 2 })],
+  contract_amount: [amountColumn('The contract amount')],
   retainage_percent: [readRetainage],
   start_date: [readDay],
   expected_end_date: [readDay],
@@ -87,12 +87,6 @@ function readRetainage(value: unknown): string | null {
   if (percent !== null && !(Number(percent) >= 0 && Number(percent) <= 100))
     throw badRequest('The retainage is a percentage from 0 to 100');
   return percent;
-}
-
-function readDay(value: unknown): string | null {
-  const day = readDate(value);
-  if (day === null && !isEmptyField(value)) throw badRequest('Dates must be days such as 2027-03-31');
-  return day;
 }
 
 function readStatus(value: unknown): string | null {

@@ -1,6 +1,7 @@
 // Costs that the firm has paid for a case, and what the case settles for.
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { html, type TemplateResult } from '../../../frame/browser/draw.ts';
-import { complainAbout, field } from '../../../frame/browser/form.ts';
+import { complainAbout, field, selectOf } from '../../../frame/browser/form.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
 import { ComboSelect, fillWhenRead } from '../../../frame/browser/inputs/combo-select.ts';
@@ -55,7 +56,7 @@ export async function lfOpenTagCost(matterId: number): Promise<boolean> {
     tagCost(matterId),
   );
   showMarkup();
-  const select = field('lfTcBill') as unknown as HTMLSelectElement;
+  const select = selectOf('lfTcBill');
   ComboSelect.attach(select, { placeholder: '— Select —' });
   void fillWhenRead(select, readBills());
   return opened;
@@ -148,6 +149,12 @@ async function recordSettlement(matter_id: number, request_key: string): Promise
     'success',
   );
   void mattersChanged();
+}
+
+/** For wrong figures: the settlement is recorded anew. */
+export async function deleteSettlement({ id, gross_recovery }: Recovery): Promise<void> {
+  const question = `Delete the settlement of ${formatCurrency(gross_recovery)}? Its costs can be billed or given back by another one then.`;
+  if (await deleteRecord(`/api/contingency-recoveries/${id}`, 'settlement', question)) await mattersChanged();
 }
 
 export async function lfOpenDistribute(recoveryId: number, _matterId?: number): Promise<boolean> {

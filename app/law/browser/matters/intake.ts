@@ -1,6 +1,6 @@
 // Opening a matter: first the firm looks whether the case would set it against clients of its own, then it says what the case is.
 import { draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
-import { complainAbout, field } from '../../../frame/browser/form.ts';
+import { complainAbout, field, selectOf } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { latest } from '../../../frame/browser/latest.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
@@ -151,7 +151,7 @@ function describeMatter(isCleared: boolean): Promise<boolean> {
       <label class="field wide"><span>Notes</span><textarea class="form-textarea" id="lfNmNotes" rows="2"></textarea></label>
     </div>`;
   const opened = vxUi.openModal('New Matter — Step 2: Details', body, formFoot('Create Matter'), true, create);
-  customerPicker(field('lfNmCustomer') as unknown as HTMLSelectElement, { placeholder: 'Select a client' });
+  customerPicker(selectOf('lfNmCustomer'), { placeholder: 'Select a client' });
   showFees();
   return opened;
 }

@@ -18,7 +18,7 @@ import { billingMethods, type MatterDetail } from '../../common/matters.ts';
 import { onMattersChanged } from '../changes.ts';
 import { inWords, statusBadge } from '../kit.ts';
 import { entryTypeLabels } from '../trust/entry-types.ts';
-import { lfOpenDistribute, lfOpenSettlement, lfOpenTagCost, untagCost } from './cost-forms.ts';
+import { deleteSettlement, lfOpenDistribute, lfOpenSettlement, lfOpenTagCost, untagCost } from './cost-forms.ts';
 import { lfBillWip, lfChangeStatus, lfQuickTime } from './matter-forms.ts';
 
 const view = 'matter';
@@ -97,7 +97,9 @@ function settlements(matter: MatterDetail, recoveries: readonly ListedRecovery[]
         <td class="col-status"><span class="status ${recovery.status === 'pending' ? 'status-pending' : 'status-paid'}">${recovery.status}</span></td>
         <td class="row-actions">${
           recovery.status === 'pending'
-            ? html`<button type="button" class="btn btn-small writes" @click=${() => lfOpenDistribute(recovery.id, matter.id)}>Distribute</button>`
+            ? html`<button type="button" class="btn btn-small writes" @click=${() => lfOpenDistribute(recovery.id, matter.id)}>Distribute</button>
+              <button type="button" class="btn btn-small btn-quiet writes" aria-label="Delete the settlement of ${formatCurrency(recovery.gross_recovery)}"
+                @click=${() => deleteSettlement(recovery)}>Delete</button>`
             : nothing
         }
         <button type="button" class="btn btn-small btn-quiet" @click=${() => statement(recovery)}>Statement</button></td></tr>`,

@@ -1,6 +1,6 @@
 // Clients' money on its way in and out. The server refuses whatever would take more than a client has.
 import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
-import { complainAbout, field } from '../../../frame/browser/form.ts';
+import { complainAbout, field, selectOf } from '../../../frame/browser/form.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
 import { ComboSelect, fillWhenRead } from '../../../frame/browser/inputs/combo-select.ts';
@@ -117,7 +117,7 @@ export async function lfOpenAdjustment(): Promise<boolean> {
 }
 
 function followClient(clientId: string, matterId: string): void {
-  const select = field(clientId) as unknown as HTMLSelectElement;
+  const select = selectOf(clientId);
   customerPicker(select, { placeholder: 'Select a client' });
   select.addEventListener('change', () => void matterOptionsFor(idOf(clientId), matterId));
 }
@@ -126,7 +126,7 @@ const hasAmount = (id: string) => (readAmountField(field(id)) ?? 0) > 0;
 
 /** Offers whoever has money in the account, also clients who aren't active any more: it can only leave from there. */
 async function offerHolders(selectId: string): Promise<void> {
-  const select = field(selectId) as unknown as HTMLSelectElement;
+  const select = selectOf(selectId);
   ComboSelect.attach(select, { placeholder: 'Select a client' });
   await fillWhenRead(select, readHolders());
 }
@@ -265,7 +265,7 @@ export function lfOpenTrustSetup(): Promise<boolean> {
     <div class="form-grid">${labelled('State bar (2-letter)', html`<input class="form-input" id="lfTsState" maxlength="2" placeholder="NY" autocomplete="off">`, 'bar-state')}
       ${textField('Bank account # (last 4 ok)', 'lfTsNumber', '…1234')}</div>`;
   const opened = vxUi.openModal('Set Up Trust (IOLTA) Account', body, formFoot('Flag as Trust Account'), false, setUp);
-  accountPicker(field('lfTsAccount') as unknown as HTMLSelectElement, {
+  accountPicker(selectOf('lfTsAccount'), {
     placeholder: '— Select —',
     where: (account) => account.is_bank_account && account.is_active !== false && !account.is_trust_account,
   });

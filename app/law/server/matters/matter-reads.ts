@@ -1,6 +1,7 @@
 // Matters with what hangs off them: money in trust, work that waits to be billed, invoices and history.
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { query } from '../../../frame/server/database.ts';
+import { readChoices } from '../../../frame/server/filters.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import type { ListedMatter, MatterDetail } from '../../common/matters.ts';
@@ -43,12 +44,7 @@ export async function listMatters(
     [
       companyId,
       customer_id ? (readId(customer_id) ?? 0) : null,
-      status
-        ? status
-            .split(',')
-            .map((each) => each.trim())
-            .filter(Boolean)
-        : null,
+      readChoices(status),
       attorney_id ? (readId(attorney_id) ?? 0) : null,
       q?.trim() ? `%${q.trim()}%` : null,
       Number.isNaN(days) ? null : Math.min(Math.max(days, 0), 100_000),

@@ -1,12 +1,12 @@
 // Matters: the cases and engagements of a firm's clients. Hours, costs, invoices and money in trust hang off them.
-import { type BodyColumns, readColumns, readDate, readText } from '../../../frame/common/body-columns.ts';
-import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
+import { type BodyColumns, readColumns, readText } from '../../../frame/common/body-columns.ts';
+import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
-import { decimalColumn, readReference } from '../../../frame/server/routes.ts';
+import { decimalColumn, readDay, readReference } from '../../../frame/server/routes.ts';
 import { type Columns, holdRecord, updateRow } from '../../../frame/server/rows.ts';
 import type { Matter } from '../../common/matters.ts';
 import { requireMembers } from '../members.ts';
@@ -42,12 +42,6 @@ const columns: BodyColumns = {
 
 /** What a matter can't be without. */
 const required = ['matter_name', 'billing_method', 'status'];
-
-function readDay(value: unknown): string | null {
-  const day = readDate(value);
-  if (day === null && !isEmptyField(value)) throw badRequest('Dates must be days such as 2027-03-31');
-  return day;
-}
 
 /** Opens a matter for a client of the company. Without a number it gets the next one of the year in which it was opened. */
 export async function createMatter(client: Transaction, author: Author, body: unknown): Promise<Matter> {

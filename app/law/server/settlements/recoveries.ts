@@ -12,6 +12,23 @@ import { insertRow } from '../../../frame/server/rows.ts';
 import type { ListedRecovery, Recovery } from '../../common/billing.ts';
 import { costSql, isOpenCostSql } from '../billing/matter-costs.ts';
 
+/** For wrong figures. What was paid out by them is taken back first, in the trust ledger. */
+export async function deleteRecovery(client: Transaction, { companyId, actor }: Author, id: number): Promise<void> {
+  const { rows } = await client.query<{ status: string; gross_recovery: string; matter_number: string }>(
+    `SELECT recovery.status, gross_recovery, matter_number
+     FROM contingency_recoveries recovery JOIN matters ON matters.id = matter_id
+     WHERE recovery.id = $1 AND recovery.company_id = $2 FOR UPDATE OF recovery`,
+    [id, companyId],
+  );
+  const [recovery] = rows;
+  if (!recovery) throw notFound('Settlement not found');
+  if (recovery.status !== 'pending')
+    throw new Refusal(409, 'This settlement was distributed. Void that posting in the trust ledger first.');
+  await client.query('DELETE FROM contingency_recoveries WHERE id = $1', [id]);
+  const summary = `Recovery on ${recovery.matter_number} deleted: gross $${recovery.gross_recovery}`;
+  auditChange(client, companyId, actor, 'contingency_recovery', id, 'delete', summary);
+}
+
 interface SettledMatter {
   id: number;
   matter_number: string;

@@ -1,11 +1,12 @@
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { authorOf } from '../../../frame/server/audit.ts';
+import { transaction } from '../../../frame/server/database.ts';
 import { answerPdf } from '../../../frame/server/downloads.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
 import { postOnce } from '../../../ledger/server/journal/balances.ts';
 import { distributeRecovery } from './distribution.ts';
-import { listRecoveries, recordRecovery } from './recoveries.ts';
+import { deleteRecovery, listRecoveries, recordRecovery } from './recoveries.ts';
 import { drawSettlement } from './statement.ts';
 
 const recoveryId = (call: CompanyCall) => pathId(call, 'Settlement not found');
@@ -21,6 +22,14 @@ export const settlementRoutes: Route[] = [
     path: '/api/contingency-recoveries',
     handle: async (call) =>
       created(await saveOnce(call.companyId, call.body, (client) => recordRecovery(client, authorOf(call), call.body))),
+  },
+  {
+    method: 'DELETE',
+    path: '/api/contingency-recoveries/:id',
+    handle: async (call) => {
+      await transaction((client) => deleteRecovery(client, authorOf(call), recoveryId(call)));
+      return { success: true };
+    },
   },
   {
     method: 'POST',

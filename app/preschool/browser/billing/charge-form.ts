@@ -1,7 +1,7 @@
 // What a child costs beyond its tuition. It waits for the next tuition run.
 import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
-import { field } from '../../../frame/browser/form.ts';
+import { field, selectOf } from '../../../frame/browser/form.ts';
 import {
   amountField,
   choiceField,
@@ -37,7 +37,7 @@ const modal = mountModal({
       ${amountField('Amount', { id: 'psChgAmount', name: 'amount', placeholder: auto })}</div>`,
   saveText: 'Add Charge',
   onOpen(children: readonly ListedChild[], childId: number | null) {
-    const select = field('psChgChild') as unknown as HTMLSelectElement;
+    const select = selectOf('psChgChild');
     draw(select, [
       html`<option value="">— Select —</option>`,
       ...children.map(
@@ -56,7 +56,7 @@ const modal = mountModal({
     void preschoolChanged();
   },
 });
-ComboSelect.attach(field('psChgChild') as unknown as HTMLSelectElement, { placeholder: 'Select a child' });
+ComboSelect.attach(selectOf('psChgChild'), { placeholder: 'Select a child' });
 activateHelpTips(modal);
 
 function showMinutes(): void {

@@ -1,7 +1,7 @@
 // The form for a child, and its first and last day.
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
-import { field } from '../../../frame/browser/form.ts';
+import { field, selectOf } from '../../../frame/browser/form.ts';
 import {
   amountField,
   choiceField,
@@ -59,7 +59,6 @@ const modal = mountModal({
   save,
 });
 const form = modal.querySelector('form')!;
-const selectOf = (id: string) => field(id) as unknown as HTMLSelectElement;
 customerPicker(selectOf('psCdFamily'), { placeholder: '— Select family —' });
 customerPicker(selectOf('psCdAgency'), { placeholder: '— No subsidy —' });
 

@@ -1,15 +1,15 @@
 // The children in care: their family, classroom, tuition and subsidy, from the waitlist to the last day.
-import { type BodyColumns, readColumns, readDate, readText } from '../../../frame/common/body-columns.ts';
-import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
+import { type BodyColumns, readColumns, readText } from '../../../frame/common/body-columns.ts';
+import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { toCents } from '../../../frame/common/money.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { query, type Runner, type Transaction } from '../../../frame/server/database.ts';
+import { readChoices } from '../../../frame/server/filters.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
-import { readId, readReference } from '../../../frame/server/routes.ts';
+import { amountColumn, readDay, readReference } from '../../../frame/server/routes.ts';
 import { holdRecord, insertRow, updateRow } from '../../../frame/server/rows.ts';
 import { type Child, childStatuses, type ListedChild } from '../../common/preschool.ts';
-import { amountColumn } from './number-columns.ts';
 import { getPsSettings } from './settings.ts';
 
 type ChildRow = Omit<Child, 'updated_at'> & { updated_at: Date };
@@ -33,12 +33,6 @@ const columns: BodyColumns = {
 
 const required = ['family_customer_id', 'first_name', 'last_name'];
 const missing = 'Family, first name and last name are required';
-
-function readDay(value: unknown): string | null {
-  const day = readDate(value);
-  if (day === null && !isEmptyField(value)) throw badRequest('Dates must be days such as 2027-03-31');
-  return day;
-}
 
 export async function createChild(client: Transaction, author: Author, body: unknown): Promise<ChildRow> {
   const fields = fieldsOf(body);
@@ -141,17 +135,11 @@ export async function listChildren(
   companyId: number,
   { status, classroom_id, family_customer_id }: Record<string, string | undefined>,
 ): Promise<ListedChild[]> {
-  const idFilter = (value: string | undefined) => (value ? (readId(value) ?? 0) : null);
   const { rows } = await query<ListedChild>(
     `${CHILD_SELECT} WHERE child.company_id = $1 AND ($2::text[] IS NULL OR status = ANY ($2))
        AND ($3::integer IS NULL OR classroom_id = $3) AND ($4::integer IS NULL OR family_customer_id = $4)
      ORDER BY status, child.last_name, child.first_name, child.id`,
-    [
-      companyId,
-      status ? status.split(',').map((each) => each.trim()) : null,
-      idFilter(classroom_id),
-      idFilter(family_customer_id),
-    ],
+    [companyId, readChoices(status), readReference(classroom_id), readReference(family_customer_id)],
   );
   return rows;
 }

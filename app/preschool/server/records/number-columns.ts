@@ -1,8 +1,6 @@
 // Numbers of forms that their columns take only within limits, refused in words before the database does.
 import { isEmptyField } from '../../../frame/common/field-rules.ts';
-import { toCents } from '../../../frame/common/money.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
-import { decimalColumn } from '../../../frame/server/routes.ts';
 
 interface Limits {
   least?: number;
@@ -21,13 +19,3 @@ export const wholeNumber =
     if (!(Number.isInteger(number) && number >= least && number <= most)) throw badRequest(sentence);
     return number;
   };
-
-/** An amount that isn't below 0; empty is null. */
-export const amountColumn = (name: string, sentence?: string) => {
-  const read = decimalColumn(name, { digits: 15, decimals: 2 });
-  return (value: unknown): string | null => {
-    const amount = read(typeof value === 'number' ? Math.round(value * 100) / 100 : value);
-    if (amount !== null && toCents(amount)! < 0) throw badRequest(sentence ?? `${name} can't be below 0`);
-    return amount;
-  };
-};

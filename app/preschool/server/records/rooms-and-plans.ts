@@ -4,9 +4,10 @@ import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { refuseDuplicate } from '../../../frame/server/conflicts.ts';
 import { query, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
+import { amountColumn } from '../../../frame/server/routes.ts';
 import { insertRow, updateRow } from '../../../frame/server/rows.ts';
 import type { Classroom, TuitionPlan } from '../../common/preschool.ts';
-import { amountColumn, wholeNumber } from './number-columns.ts';
+import { wholeNumber } from './number-columns.ts';
 
 interface RecordKind {
   table: 'ps_classrooms' | 'ps_tuition_plans';

@@ -3,9 +3,9 @@ import { type BodyColumns, readColumns, readText } from '../../../frame/common/b
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { database, type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
-import { decimalColumn } from '../../../frame/server/routes.ts';
+import { amountColumn, decimalColumn } from '../../../frame/server/routes.ts';
 import type { PsSettings } from '../../common/preschool.ts';
-import { amountColumn, wholeNumber } from './number-columns.ts';
+import { wholeNumber } from './number-columns.ts';
 
 const outOfRange = 'A value is out of range';
 
@@ -51,8 +51,8 @@ function readDiscount(value: unknown): string {
 /** These settings always have a value. */
 function present(read: (value: unknown) => string | null) {
   return (value: unknown): string => {
-    const read_ = read(value);
-    if (read_ === null) throw badRequest(outOfRange);
-    return read_;
+    const given = read(value);
+    if (given === null) throw badRequest(outOfRange);
+    return given;
   };
 }

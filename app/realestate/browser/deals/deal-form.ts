@@ -1,7 +1,7 @@
 // The form for a deal, which shows what everybody gets while it is filled.
 import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
 import { draw, html, nothing } from '../../../frame/browser/draw.ts';
-import { field } from '../../../frame/browser/form.ts';
+import { field, selectOf } from '../../../frame/browser/form.ts';
 import {
   amountField,
   choiceField,
@@ -56,7 +56,6 @@ const modal = mountModal({
   save,
 });
 const form = modal.querySelector('form')!;
-const selectOf = (id: string) => field(id) as unknown as HTMLSelectElement;
 customerPicker(selectOf('reDlCustomer'), { placeholder: 'No client yet' });
 vendorPicker(selectOf('reDlVendor'), { placeholder: 'Nobody' });
 activateHelpTips(modal);

@@ -4,6 +4,7 @@ import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { amountField, dateField, pickerField } from '../../../frame/browser/form-fields.ts';
+import { formatCurrency } from '../../../frame/browser/format.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
 import { activateHelpTips } from '../../../frame/browser/inputs/help-tips.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
@@ -64,8 +65,16 @@ mountModal({
       ...{ deposit_account_id: field('reRcAccount').value, receipt_date: field('reRcDate').value || todayLocal() },
       amount: cents === null ? null : centsToDecimal(cents),
     };
-    if (!(await take('receive-commission', body, requestKey))) return false;
-    showNotice('Commission receipt recorded', 'success');
+    const received = await take('receive-commission', body, requestKey);
+    if (!received) return false;
+    const open = received.commission_open as number;
+    const difference = `${formatCurrency(Math.abs(open))} ${open > 0 ? 'less' : 'more'} than the commission`;
+    showNotice(
+      open === 0
+        ? 'Commission receipt recorded'
+        : `Commission receipt recorded — ${difference}. Settle the difference once it is final.`,
+      'success',
+    );
     void realEstateChanged();
   },
 });
@@ -74,21 +83,63 @@ pickOperatingAccount('reRcAccount');
 export const reOpenCloseDeal = (deal: ListedDeal): Promise<boolean> => openModal('reCloseModal', deal);
 export const reOpenReceive = (id: number): Promise<boolean> => openModal('reReceiveModal', id);
 
-/** Takes back the receipt, or the closing where there is none. */
-export async function reReopenDeal(deal: ListedDeal): Promise<void> {
-  const entryId = deal.commission_received_transaction_id ?? deal.closing_transaction_id;
-  const isReceived = deal.commission_received_transaction_id !== null;
+/** For a check that was less or more than the commission, when that is final. */
+export async function reSettleDifference({ id, deal_number, commission_open: open }: ListedDeal): Promise<void> {
+  const amount = formatCurrency(Math.abs(open));
   const isDone = await askAndSend({
-    title: isReceived ? 'Take the receipt back' : 'Reopen deal',
-    message: isReceived
-      ? `The commission of ${deal.deal_number} counts as not received then. Reopen it once more to take the closing back, too.`
-      : `The commission of ${deal.deal_number} is taken out of the books, and the deal can be corrected.`,
-    confirmText: isReceived ? 'Take back' : 'Reopen',
+    title: 'Settle the difference',
+    message:
+      open > 0
+        ? `The check for ${deal_number} was ${amount} less than the commission. The rest won't be expected any more, and lowers the commission income.`
+        : `The check for ${deal_number} was ${amount} more than the commission. That becomes commission income, too.`,
+    confirmText: 'Settle',
+    method: 'POST',
+    path: `/api/realestate/deals/${id}/settle-difference`,
+    body: { request_key: newRequestKey() },
+    send: toBooks('create'),
+    done: 'Difference settled',
+  });
+  if (isDone) await realEstateChanged();
+}
+
+interface StepBack {
+  entryId: number | null;
+  title: string;
+  message: string;
+  confirmText: string;
+  done: string;
+}
+
+function lastStepOf(deal: ListedDeal): StepBack {
+  const { deal_number, difference_transaction_id, commission_received_transaction_id: receiptId } = deal;
+  if (difference_transaction_id !== null)
+    return {
+      ...{ entryId: difference_transaction_id, title: 'Take the settled difference back', confirmText: 'Take back' },
+      message: `What the check for ${deal_number} was less or more than the commission is open again then. Reopen the deal once more to take the receipt back, too.`,
+      done: 'The difference is open again',
+    };
+  if (receiptId !== null)
+    return {
+      ...{ entryId: receiptId, title: 'Take the receipt back', confirmText: 'Take back' },
+      message: `The commission of ${deal_number} counts as not received then. Reopen it once more to take the closing back, too.`,
+      done: 'Receipt taken back',
+    };
+  return {
+    ...{ entryId: deal.closing_transaction_id, title: 'Reopen deal', confirmText: 'Reopen' },
+    message: `The commission of ${deal_number} is taken out of the books, and the deal can be corrected.`,
+    done: 'Deal reopened',
+  };
+}
+
+/** Takes the last step back. */
+export async function reReopenDeal(deal: ListedDeal): Promise<void> {
+  const { entryId, ...words } = lastStepOf(deal);
+  const isDone = await askAndSend({
+    ...words,
     method: 'POST',
     path: `/api/realestate/deals/${deal.id}/reopen`,
     body: { request_key: newRequestKey() },
-    send: toBooks('void', entryId!),
-    done: isReceived ? 'Receipt taken back' : 'Deal reopened',
+    send: toBooks('void', entryId),
   });
   if (isDone) await realEstateChanged();
 }

@@ -5,7 +5,7 @@ import { listInTab } from '../../../frame/browser/tabbed-view.ts';
 import type { ListedDeal } from '../../common/deals.ts';
 import { reOpenEditDeal, reOpenNewDeal } from './deal-form.ts';
 import { dealStatus } from './deal-status.ts';
-import { reFallThrough, reOpenCloseDeal, reOpenReceive, reReopenDeal } from './deal-steps.ts';
+import { reFallThrough, reOpenCloseDeal, reOpenReceive, reReopenDeal, reSettleDifference } from './deal-steps.ts';
 
 const isPending = ({ status }: ListedDeal) => status === 'pending';
 const isClosed = ({ status }: ListedDeal) => status === 'closed';
@@ -20,7 +20,7 @@ export const show = (pane: HTMLElement): Promise<void> =>
         { title: 'Deal #', className: 'col-type roomy', show: (deal) => deal.deal_number },
         { title: 'Property', show: (deal) => deal.property_address },
         { title: 'Client', show: (deal) => deal.customer_name ?? '' },
-        { title: 'Status', className: 'col-status', show: (deal) => dealStatus(deal.status) },
+        { title: 'Status', className: 'col-status', show: (deal) => dealStatus(deal) },
         { title: 'Side', className: 'col-number spare', show: (deal) => deal.side },
         { title: 'Agent', className: 'col-type spare', show: (deal) => deal.agent_name ?? '' },
         { title: 'Price', className: 'col-amount spare', show: (deal) => deal.sale_price },
@@ -45,6 +45,12 @@ export const show = (pane: HTMLElement): Promise<void> =>
           icon: 'deposit',
           run: (deal) => reOpenReceive(deal.id),
           isOffered: (deal) => isClosed(deal) && !isReceived(deal),
+        },
+        {
+          text: 'Settle the difference',
+          icon: 'scales',
+          run: reSettleDifference,
+          isOffered: (deal) => deal.commission_open !== 0,
         },
         { text: 'Reopen', icon: 'undo', run: reReopenDeal, isOffered: isClosed },
         { text: 'Edit', icon: 'edit', run: reOpenEditDeal, isOffered: (deal) => !isClosed(deal) },

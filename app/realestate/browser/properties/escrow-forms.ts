@@ -1,6 +1,6 @@
 // The bank account for clients' money, and the earnest money that goes in and out of it.
 import { html } from '../../../frame/browser/draw.ts';
-import { field } from '../../../frame/browser/form.ts';
+import { field, selectOf } from '../../../frame/browser/form.ts';
 import { amountField, dateField, pickerField, textField } from '../../../frame/browser/form-fields.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { readAmountField } from '../../../frame/browser/inputs/amount-field.ts';
@@ -100,7 +100,7 @@ const escrow = mountModal({
     void realEstateChanged();
   },
 });
-customerPicker(field('reEmCustomer') as unknown as HTMLSelectElement, { placeholder: 'Select the client' });
+customerPicker(selectOf('reEmCustomer'), { placeholder: 'Select the client' });
 
 export const reOpenTrustSetup = (): Promise<boolean> => openModal('reTrustModal');
 export const reOpenEmdDeposit = (): Promise<boolean> => openModal('reEscrowModal', 'deposit');

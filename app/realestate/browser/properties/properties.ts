@@ -11,7 +11,8 @@ import { openRowMenu } from '../../../frame/browser/records/row-menu.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import type { ListedLease, ListedProperty } from '../../common/properties.ts';
-import { reCollectDeposit, reEditLease, reMoveOut, reOpenNewLease, reRentInvoice } from './lease-forms.ts';
+import { reEditLease, reOpenNewLease } from './lease-form.ts';
+import { reCollectDeposit, reMoveOut, reRentInvoice } from './lease-steps.ts';
 import { reOpenNewProperty, reOpenNewUnit } from './property-forms.ts';
 
 export async function show(pane: HTMLElement, place: Place): Promise<void> {
@@ -59,7 +60,7 @@ function leaseRow(lease: ListedLease) {
   const isActive = lease.status === 'active';
   const lacking = toCents(lease.security_deposit_amount)! - toCents(lease.lease_deposit)!;
   const lacksDeposit = isActive && lacking > 0;
-  const settle = { icon: 'sign-out', run: () => reMoveOut(lease.id, lease.tenant_name) } as const;
+  const settle = { icon: 'sign-out', run: () => reMoveOut(lease.id) } as const;
   const openMenu = ({ currentTarget }: Event) =>
     openRowMenu(
       currentTarget as HTMLElement,

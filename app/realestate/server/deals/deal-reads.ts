@@ -2,9 +2,10 @@
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { sumCents } from '../../../frame/common/money.ts';
 import { query } from '../../../frame/server/database.ts';
-import { readId } from '../../../frame/server/routes.ts';
+import { containing, readChoices } from '../../../frame/server/filters.ts';
+import { readDay, readReference } from '../../../frame/server/routes.ts';
 import { computeDealSplit, type ListedDeal, type Pipeline } from '../../common/deals.ts';
-import { readDay } from './deals.ts';
+import { openCommissionSql } from './deals.ts';
 
 type Filters = Record<string, string | undefined>;
 
@@ -14,7 +15,7 @@ async function readDeals(companyId: number, condition: string, values: readonly 
     `SELECT deal.*, customer_name, rep.name AS agent_name, rep.initials AS agent_initials,
        referrer.vendor_name AS referral_vendor_name, (
          SELECT COALESCE(sum(signed_amount), 0)::float8 FROM trust_ledger_entries WHERE customer_id = deal.customer_id
-       ) AS escrow_balance
+       ) AS escrow_balance, ${openCommissionSql}::float8 AS commission_open
      FROM re_deals deal LEFT JOIN customers customer ON customer.id = deal.customer_id
        LEFT JOIN sales_reps rep ON rep.id = sales_rep_id LEFT JOIN vendors referrer ON referrer.id = referral_vendor_id
      WHERE deal.company_id = $1 AND ${condition} ORDER BY ${order}`,
@@ -24,20 +25,11 @@ async function readDeals(companyId: number, condition: string, values: readonly 
 }
 
 export function listDeals(companyId: number, { status, sales_rep_id, q }: Filters): Promise<ListedDeal[]> {
-  const statuses = (status ?? '')
-    .split(',')
-    .map((each) => each.trim())
-    .filter(Boolean);
-  const search = q?.trim();
   return readDeals(
     companyId,
     `($2::text[] IS NULL OR deal.status = ANY ($2)) AND ($3::integer IS NULL OR sales_rep_id = $3)
        AND ($4::text IS NULL OR property_address ILIKE $4 OR deal_number ILIKE $4)`,
-    [
-      statuses.length > 0 ? statuses : null,
-      sales_rep_id ? (readId(sales_rep_id) ?? 0) : null,
-      search ? `%${search.replace(/[\\%_]/g, '\\$&')}%` : null,
-    ],
+    [readChoices(status), readReference(sales_rep_id), containing(q)],
     'COALESCE(expected_closing_date, contract_date) DESC NULLS LAST, deal.id DESC',
   );
 }

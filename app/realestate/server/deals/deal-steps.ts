@@ -1,12 +1,14 @@
-// A deal's way from contract to check. Closing posts the commission and who gets which part; the check clears the receivable. Both
-// entries belong to the deal, so the last step is taken back here and nowhere else.
+// A deal's way from contract to check. Closing posts the commission and who gets which part; the check clears the receivable, and
+// what it was less or more is settled by itself. These entries belong to the deal, so the last step is taken back here and
+// nowhere else.
 import { readCents } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
-import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
+import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
+import { readDay } from '../../../frame/server/routes.ts';
 import { updateRow } from '../../../frame/server/rows.ts';
 import { requireOperatingAccount } from '../../../law/server/trust/invoice-payments.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
@@ -16,7 +18,7 @@ import { voidEntry } from '../../../ledger/server/journal/void.ts';
 import { refuseIfReconciled } from '../../../ledger/server/reconciliation/reconciled-lock.ts';
 import { splitCents } from '../../common/deals.ts';
 import { ensureReAccounts } from '../re-accounts.ts';
-import { type DealRow, holdDeal, readDay } from './deals.ts';
+import { type DealRow, holdDeal, openCommissionSql } from './deals.ts';
 
 export interface DealStep {
   id: number;
@@ -26,6 +28,7 @@ export interface DealStep {
 }
 
 const ownerOf = (deal: DealRow) => ({ type: 'deal', id: deal.id });
+const commissionMemo = (deal: DealRow) => `Commission - ${deal.deal_number}`;
 
 export async function closeDeal(client: Transaction, author: Author, id: number, body: unknown): Promise<DealStep> {
   const deal = await holdDeal(client, author.companyId, id);
@@ -50,7 +53,7 @@ export async function closeDeal(client: Transaction, author: Author, id: number,
   const posted = await post(client, author, deal, {
     ...{ date: closed_date, type: 'Commission Closing', what: 'Commission earned' },
     lines: [
-      ...pair(accounts.receivable, accounts.income, gross, `Commission - ${deal.deal_number}`),
+      ...pair(accounts.receivable, accounts.income, gross, commissionMemo(deal)),
       ...pair(accounts.agent_expense, accounts.payable, agentShare, `Agent share - ${deal.deal_number}`),
       ...pair(accounts.referral_expense, accounts.payable, referral, `Referral fee - ${deal.deal_number}`),
     ],
@@ -62,12 +65,22 @@ export async function closeDeal(client: Transaction, author: Author, id: number,
   return { id, success: true, transaction_id: posted.id, reopenedYears: posted.reopenedYears };
 }
 
+/** The accounts on which the closing has booked the commission. They may be called otherwise by now. */
+async function readBooked(client: Transaction, deal: DealRow): Promise<{ receivable: number; income: number }> {
+  const { rows } = await client.query<{ receivable: number; income: number }>(
+    `SELECT max(account_id) FILTER (WHERE debit > 0) AS receivable, max(account_id) FILTER (WHERE credit > 0) AS income
+     FROM transaction_entries WHERE transaction_id = $1 AND memo = $2`,
+    [deal.closing_transaction_id, commissionMemo(deal)],
+  );
+  return rows[0]!;
+}
+
 export async function receiveCommission(
   client: Transaction,
   author: Author,
   id: number,
   body: unknown,
-): Promise<DealStep> {
+): Promise<DealStep & { commission_open: number }> {
   const fields = fieldsOf(body);
   if (isEmptyField(fields.deposit_account_id)) throw badRequest('deposit_account_id is required');
   const deal = await holdDeal(client, author.companyId, id);
@@ -78,7 +91,7 @@ export async function receiveCommission(
   if (cents === null || cents <= 0) throw badRequest('amount must be positive');
   const date = readDay(fields.receipt_date) ?? todayLocal();
   const depositId = await requireOperatingAccount(client, author.companyId, fields.deposit_account_id);
-  const { receivable } = await ensureReAccounts(client, author.companyId);
+  const { receivable } = await readBooked(client, deal);
   const amount = centsToDecimal(cents);
   const posted = await post(client, author, deal, {
     ...{ date, type: 'Commission Receipt', what: 'Commission received' },
@@ -92,6 +105,33 @@ export async function receiveCommission(
   });
   const summary = `Commission received on ${deal.deal_number}: $${amount}`;
   auditChange(client, author.companyId, author.actor, 're_deal', id, 'update', summary);
+  return {
+    ...{ id, success: true, transaction_id: posted.id, reopenedYears: posted.reopenedYears },
+    commission_open: centsToNumber(toCents(deal.gross_commission)! - cents),
+  };
+}
+
+/** Nothing more will come for the deal: what the check lacks lowers the income, what it was more adds to it. */
+export async function settleDifference(client: Transaction, author: Author, id: number): Promise<DealStep> {
+  const deal = await holdDeal(client, author.companyId, id);
+  const { rows } = await client.query<{ open: string }>(
+    `SELECT ${openCommissionSql} AS open FROM re_deals deal WHERE id = $1`,
+    [id],
+  );
+  const cents = toCents(rows[0]!.open)!;
+  if (cents === 0) throw new Refusal(422, 'The commission of this deal has no difference to settle.');
+  const { receivable, income } = await readBooked(client, deal);
+  const amount = centsToDecimal(Math.abs(cents));
+  const memo = `Difference to the check - ${deal.deal_number}`;
+  const posted = await post(client, author, deal, {
+    ...{ date: todayLocal(), type: 'Commission Difference', what: 'Commission difference' },
+    lines: [
+      { account_id: cents > 0 ? income : receivable, debit: amount, memo },
+      { account_id: cents > 0 ? receivable : income, credit: amount, memo },
+    ],
+  });
+  const done = `settled: the check was $${amount} ${cents > 0 ? 'less' : 'more'} than the commission`;
+  await change(client, author, deal, done, { difference_transaction_id: posted.id });
   return { id, success: true, transaction_id: posted.id, reopenedYears: posted.reopenedYears };
 }
 
@@ -133,24 +173,34 @@ async function change(
   auditChange(client, companyId, actor, 're_deal', deal.id, 'update', `Deal ${deal.deal_number} ${done}`);
 }
 
-/** Takes the receipt back, or the closing where there is none. The deal's price counts again then. */
+/** What each step has written into the deal, the last one first. Without its closing, the deal's price counts again. */
+const stepsBack = (deal: DealRow) => [
+  {
+    ...{ entryId: deal.difference_transaction_id, done: 'has its difference open again' },
+    columns: { difference_transaction_id: null },
+  },
+  {
+    ...{ entryId: deal.commission_received_transaction_id, done: 'has its commission receipt taken back' },
+    columns: { commission_received_transaction_id: null, commission_received_date: null },
+  },
+  {
+    ...{ entryId: deal.closing_transaction_id, done: 'reopened' },
+    columns: {
+      ...{ status: 'pending', closed_date: null, closing_transaction_id: null },
+      ...{ gross_commission: deal.gross_before_closing, gross_before_closing: null },
+    },
+  },
+];
+
+/** Takes the last step back. */
 export async function reopenDeal(client: Transaction, author: Author, id: number): Promise<DealStep> {
   const { companyId, userId } = author;
   const deal = await holdDeal(client, companyId, id);
-  const { commission_received_transaction_id: receipt, closing_transaction_id: closing } = deal;
-  const entryId = receipt ?? closing;
-  if (deal.status !== 'closed' || entryId === null) throw new Refusal(422, 'Only closed deals can be reopened.');
-  await refuseIfReconciled(client, companyId, entryId, 'Cannot take this back');
-  const { reversalId, reopenedYears } = await voidEntry(client, companyId, userId, entryId, ownerOf(deal));
-  if (receipt !== null)
-    await change(client, author, deal, 'has its commission receipt taken back', {
-      ...{ commission_received_transaction_id: null, commission_received_date: null },
-    });
-  else
-    await change(client, author, deal, 'reopened', {
-      ...{ status: 'pending', closed_date: null, closing_transaction_id: null },
-      ...{ gross_commission: deal.gross_before_closing, gross_before_closing: null },
-    });
+  const last = stepsBack(deal).find(({ entryId }) => entryId !== null);
+  if (!last?.entryId) throw new Refusal(422, 'Only closed deals can be reopened.');
+  await refuseIfReconciled(client, companyId, last.entryId, 'Cannot take this back');
+  const { reversalId, reopenedYears } = await voidEntry(client, companyId, userId, last.entryId, ownerOf(deal));
+  await change(client, author, deal, last.done, last.columns);
   return { id, success: true, transaction_id: reversalId, reopenedYears };
 }
 

@@ -1,12 +1,12 @@
 // Deals: one transaction each in which the brokerage earns a commission.
 import { takeNumber } from '../../../documents/server/numbers.ts';
-import { type BodyColumns, readColumns, readDate, readText } from '../../../frame/common/body-columns.ts';
-import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
+import { type BodyColumns, readColumns, readText } from '../../../frame/common/body-columns.ts';
+import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
-import { decimalColumn, readReference } from '../../../frame/server/routes.ts';
+import { decimalColumn, readDay, readReference } from '../../../frame/server/routes.ts';
 import { type Columns, holdRecord, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import { computeDealSplit, type Deal, type DealSplit, dealSides } from '../../common/deals.ts';
 
@@ -31,12 +31,6 @@ const columns: BodyColumns = {
   expected_closing_date: [readDay],
   notes: [readText],
 };
-
-export function readDay(value: unknown): string | null {
-  const day = readDate(value);
-  if (day === null && !isEmptyField(value)) throw badRequest('Dates must be days such as 2027-03-31');
-  return day;
-}
 
 export async function createDeal(
   client: Transaction,
@@ -106,6 +100,13 @@ export async function changeDeal(
 
 export const holdDeal = (client: Transaction, companyId: number, id: number, updatedAt?: unknown): Promise<DealRow> =>
   holdRecord<DealRow>(client, 're_deals', companyId, id, updatedAt, 'Deal not found');
+
+/** What the commission check was less than the deal has posted, of a row `deal`. */
+export const openCommissionSql = `CASE
+  WHEN commission_received_transaction_id IS NULL OR difference_transaction_id IS NOT NULL THEN 0
+  ELSE gross_commission - (
+    SELECT sum(debit) FROM transaction_entries WHERE transaction_id = deal.commission_received_transaction_id
+  ) END`;
 
 function requireParties(client: Transaction, companyId: number, given: Columns): Promise<void> {
   const { customer_id, sales_rep_id, referral_vendor_id } = given;

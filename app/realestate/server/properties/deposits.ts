@@ -1,41 +1,30 @@
 // Security deposits: the tenant's own money, which lies in trust until they move out. What the landlord keeps then is income, and
 // the rest goes back.
 import { readAmount, readText } from '../../../frame/common/body-columns.ts';
+import { formatDateOnPaper } from '../../../frame/common/dates.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
-import { readId } from '../../../frame/server/routes.ts';
+import { readDay, readId } from '../../../frame/server/routes.ts';
 import { updateRow } from '../../../frame/server/rows.ts';
 import { readAvailable, readUncovered } from '../../../law/server/trust/clients-money.ts';
 import { requireOperatingAccount } from '../../../law/server/trust/invoice-payments.ts';
 import { depositToTrust } from '../../../law/server/trust/movements.ts';
-import { type NewTrustEntry, validateTrustPosting, writeTrustPosting } from '../../../law/server/trust/posting.ts';
+import {
+  holdClientMoney,
+  type NewTrustEntry,
+  validateTrustPosting,
+  writeTrustPosting,
+} from '../../../law/server/trust/posting.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { saveTags } from '../../../ledger/server/dimensions/tags.ts';
 import type { SettledLease } from '../../common/properties.ts';
-import { readDay } from '../deals/deals.ts';
 import { ensureReAccounts } from '../re-accounts.ts';
+import { findDeposit, type HeldDeposit } from './held-deposits.ts';
 import { holdLease, type LeaseRow, readProperty } from './leases.ts';
-
-interface HeldDeposit {
-  trust_account_id: number;
-  account_name: string;
-  held: string;
-}
-
-/** Where the lease's own money lies. It is paid into one account. */
-async function findDeposit(client: Transaction, lease: LeaseRow): Promise<HeldDeposit | undefined> {
-  const { rows } = await client.query<HeldDeposit>(
-    `SELECT trust_account_id, account_name, sum(signed_amount) AS held
-     FROM trust_ledger_entries JOIN accounts ON accounts.id = trust_account_id
-     WHERE lease_id = $1 GROUP BY trust_account_id, account_name HAVING sum(signed_amount) > 0`,
-    [lease.id],
-  );
-  return rows[0];
-}
 
 function refuseOtherAccount(deposit: HeldDeposit | undefined, accountId: number): void {
   if (deposit && deposit.trust_account_id !== accountId)
@@ -74,6 +63,10 @@ export async function settleLease(
   const fields = fieldsOf(body);
   const { companyId, actor } = author;
   const lease = await holdLease(client, companyId, id);
+  const accountId = readId(fields.trust_account_id);
+  // Nobody else pays it out while it is looked at.
+  if (accountId !== null)
+    await holdClientMoney(client, { trustAccountId: accountId, customerId: lease.tenant_customer_id });
   const deposit = await findDeposit(client, lease);
   // A settlement that was voided in the trust ledger is made anew.
   if (lease.status !== 'active' && !deposit) throw new Refusal(422, 'This lease has ended already.');
@@ -82,7 +75,7 @@ export async function settleLease(
   const date = readDay(fields.entry_date) ?? todayLocal();
   if (!deposit && kept > 0) throw new Refusal(422, 'No deposit is held for this lease, so nothing can be kept of it.');
   const settled = deposit
-    ? await payOutDeposit(client, author, lease, deposit, { fields, deductions, kept, date })
+    ? await payOutDeposit(client, author, lease, deposit, { fields, accountId, deductions, kept, date })
     : { refunded: 0, reopenedYears: [] };
   await updateRow(client, 'pm_leases', companyId, id, {
     ...{ status: 'ended', updated_at: new Date() },
@@ -112,6 +105,7 @@ function readDeductions(value: unknown): Deduction[] {
 
 interface Settlement {
   fields: Record<string, unknown>;
+  accountId: number | null;
   deductions: readonly Deduction[];
   kept: number;
   date: string;
@@ -122,17 +116,21 @@ async function payOutDeposit(
   author: Author,
   lease: LeaseRow,
   deposit: HeldDeposit,
-  { fields, deductions, kept, date }: Settlement,
+  { fields, accountId, deductions, kept, date }: Settlement,
 ): Promise<{ refunded: number; reopenedYears: ReopenedYear[] }> {
   const { companyId } = author;
-  const accountId = readId(fields.trust_account_id);
   if (accountId === null) throw badRequest('trust_account_id is required');
   refuseOtherAccount(deposit, accountId);
+  if (date < deposit.paid_in)
+    throw new Refusal(
+      422,
+      `The deposit was paid in on ${formatDateOnPaper(deposit.paid_in)}, and can't be settled before that day.`,
+    );
   const parties = await validateTrustPosting(client, companyId, accountId, lease.tenant_customer_id, null);
   const operatingId = kept > 0 ? await requireOperatingAccount(client, companyId, fields.operating_account_id) : null;
   const staying = await readUncovered(client, parties);
   const places = await readAvailable(client, parties, date, { first: null }, staying);
-  // Some of it may have been refunded from the tenant's ledger, which knows no leases.
+  // What was adjusted into the tenant's ledger stays there, whatever it is.
   const free = places.find(({ matter_id }) => matter_id === null)?.cents ?? 0;
   const held = Math.min(toCents(deposit.held)!, free);
   if (kept > held)

@@ -7,30 +7,21 @@ import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { refuseDuplicate } from '../../../frame/server/conflicts.ts';
 import { query, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
-import { decimalColumn, readReference } from '../../../frame/server/routes.ts';
+import { amountColumn, readDay, readReference } from '../../../frame/server/routes.ts';
 import { holdRecord, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import { insertInvoice } from '../../../sales/server/invoices/invoices.ts';
 import type { Lease, ListedLease } from '../../common/properties.ts';
-import { readDay } from '../deals/deals.ts';
 import { ensureReAccounts } from '../re-accounts.ts';
+import { heldDepositsSql } from './held-deposits.ts';
 
 export type LeaseRow = Omit<Lease, 'updated_at'> & { updated_at: Date };
 
-const readMoney = (name: string) => {
-  const read = decimalColumn(name, { digits: 15, decimals: 2 });
-  return (value: unknown): string | null => {
-    const amount = read(value);
-    if (amount?.startsWith('-')) throw badRequest(`${name} can't be below 0`);
-    return amount;
-  };
-};
-
 /** What changes while somebody lives there. */
 const terms: BodyColumns = {
-  rent_amount: [readMoney('The rent')],
+  rent_amount: [amountColumn('The rent')],
   rent_due_day: [readDueDay],
   lease_end: [readDay],
-  security_deposit_amount: [(value) => readMoney('The security deposit')(value) ?? '0'],
+  security_deposit_amount: [(value) => amountColumn('The security deposit')(value) ?? '0'],
   notes: [readText],
 };
 
@@ -87,15 +78,14 @@ export const holdLease = (client: Transaction, companyId: number, id: number, up
 
 export async function readRentRoll(companyId: number, includeEnded: string | undefined): Promise<ListedLease[]> {
   const { rows } = await query<ListedLease>(
-    `SELECT lease.*, unit_label, property.name AS property_name, property_id, customer_name AS tenant_name, deposit_held, lease_deposit
+    `SELECT lease.*, unit_label, property.name AS property_name, property_id, customer_name AS tenant_name,
+       (SELECT COALESCE(sum(signed_amount), 0)::float8 FROM trust_ledger_entries WHERE customer_id = tenant_customer_id) AS deposit_held,
+       COALESCE(lease_deposit, 0)::float8 AS lease_deposit
      FROM pm_leases lease JOIN pm_units unit ON unit.id = unit_id JOIN pm_properties property ON property.id = property_id
        JOIN customers tenant ON tenant.id = tenant_customer_id
-       CROSS JOIN LATERAL (
-         SELECT COALESCE(sum(signed_amount), 0)::float8 AS deposit_held,
-           -- Some of it may have been refunded from the tenant's ledger, which knows no leases.
-           COALESCE(LEAST(sum(signed_amount) FILTER (WHERE lease_id = lease.id), sum(signed_amount)), 0)::float8 AS lease_deposit
-         FROM trust_ledger_entries WHERE customer_id = tenant_customer_id
-       ) trust
+       LEFT JOIN (
+         SELECT lease_id, sum(held) AS lease_deposit FROM (${heldDepositsSql('company_id = $1')}) deposit GROUP BY lease_id
+       ) deposit ON lease_id = lease.id
      WHERE lease.company_id = $1 AND ($2 OR status = 'active')
      ORDER BY property.name, unit_label, lease_start DESC`,
     [companyId, includeEnded === 'true'],

@@ -6,7 +6,7 @@ import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { refuseDuplicate } from '../../../frame/server/conflicts.ts';
 import { query, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
-import { readId, readReference } from '../../../frame/server/routes.ts';
+import { readReference } from '../../../frame/server/routes.ts';
 import { insertRow, requireOwn } from '../../../frame/server/rows.ts';
 import type { ListedProperty, ListedUnit, Property } from '../../common/properties.ts';
 
@@ -91,7 +91,7 @@ export async function listUnits(companyId: number, propertyId: string | undefine
        LEFT JOIN pm_leases lease ON unit_id = unit.id AND status = 'active'
        LEFT JOIN customers tenant ON tenant.id = tenant_customer_id
      WHERE unit.company_id = $1 AND ($2::integer IS NULL OR property_id = $2) ORDER BY property.name, unit_label`,
-    [companyId, propertyId ? (readId(propertyId) ?? 0) : null],
+    [companyId, readReference(propertyId)],
   );
   return rows;
 }

@@ -2,6 +2,7 @@ import { createDocument, type SavedDocument } from '../../../documents/server/do
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import type { Author } from '../../../frame/server/audit.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
+import { containing } from '../../../frame/server/filters.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { updateRow } from '../../../frame/server/rows.ts';
 import { postOnce } from '../../../ledger/server/journal/balances.ts';
@@ -46,9 +47,9 @@ const mostListed = 500;
 /** The newest receipts that match, with sums over all of them. */
 export async function listSalesReceipts(
   companyId: number,
-  { from_date, to_date, search = '' }: Record<string, string | undefined>,
+  { from_date, to_date, search }: Record<string, string | undefined>,
 ): Promise<ReceiptList> {
-  const pattern = search.trim() ? `%${search.trim().replace(/[\\%_]/g, '\\$&')}%` : null;
+  const pattern = containing(search);
   const { rows } = await database.query<ListedReceipt & { sums: ReceiptList['summary'] }>(
     `SELECT receipt.*, customer.customer_name AS linked_customer_name, account_name AS deposit_account_name,
        (SELECT count(*)::integer FROM sales_receipt_items WHERE receipt_id = receipt.id) AS line_count,

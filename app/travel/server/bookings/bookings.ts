@@ -1,11 +1,11 @@
 // Entering, changing and deleting bookings. Each keeps its entries in the journal in step.
-import { type BodyColumns, readColumns, readDate, readText } from '../../../frame/common/body-columns.ts';
-import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
+import { type BodyColumns, readColumns, readText } from '../../../frame/common/body-columns.ts';
+import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
-import { decimalColumn, readReference } from '../../../frame/server/routes.ts';
+import { amountColumn, decimalColumn, readDay, readReference } from '../../../frame/server/routes.ts';
 import { holdRecord, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { setEntryOwner } from '../../../ledger/server/journal/entry-owner.ts';
@@ -22,8 +22,6 @@ import { lineOf, moveWithinEntry, readHeld, sumOf } from './held-amounts.ts';
 
 export type BookingRow = Omit<Booking, 'updated_at'> & { updated_at: Date };
 
-const money = { digits: 15, decimals: 2 };
-
 const columns: BodyColumns = {
   supplier_value_id: [readReference],
   sales_rep_id: [readReference],
@@ -39,25 +37,10 @@ const columns: BodyColumns = {
   source_receipt_id: [readReference],
 };
 
-function readDay(value: unknown): string | null {
-  const day = readDate(value);
-  if (day === null && !isEmptyField(value)) throw badRequest('Dates must be days such as 2027-05-31');
-  return day;
-}
-
-function amountColumn(name: string) {
-  const read = decimalColumn(name, money);
-  return (value: unknown) => notBelowZero(name, read(value));
-}
-
-function percentColumn(value: unknown) {
-  const name = "The agent's percent";
-  return notBelowZero(name, decimalColumn(name, { digits: 5, decimals: 2 })(value));
-}
-
-function notBelowZero(name: string, value: string | null): string | null {
-  if (Number(value) < 0) throw badRequest(`${name} can't be below 0`);
-  return value;
+function percentColumn(value: unknown): string | null {
+  const percent = decimalColumn("The agent's percent", { digits: 5, decimals: 2 })(value);
+  if (Number(percent) < 0) throw badRequest("The agent's percent can't be below 0");
+  return percent;
 }
 
 export const holdBooking = (
