@@ -75,6 +75,18 @@ test('many signed in to the shared account at once stay so, and nobody takes it 
   for (const caller of callers) assert.equal((await caller.get('/api/companies')).status, 200);
   const change = { currentPassword: 'look around', newPassword: 'mine alone' };
   assert.equal((await callers[0]!.post('/api/users/change-password', change)).status, 403);
+
+  const profile = {
+    profileName: 'Mine',
+    host: 'db.example',
+    databaseName: 'books',
+    username: 'me',
+    password: 'secret',
+  };
+  assert.equal((await callers[0]!.post('/api/connection-profiles', profile)).status, 201);
+  await query('UPDATE demo_stories SET is_shared = false');
+  await keepDemo(told);
+  assert.deepEqual((await callers[1]!.get('/api/connection-profiles')).body, { profiles: [] });
 });
 
 test('visitors, the reset, an emptied pool and lost connections leave nobody in the books of another', async () => {

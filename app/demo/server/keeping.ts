@@ -5,8 +5,9 @@ import { todayLocal } from '../../frame/common/local-dates.ts';
 import { query, transaction } from '../../frame/server/database.ts';
 import type { Job } from '../../frame/server/jobs.ts';
 import { isDemoMode } from '../../frame/server/settings.ts';
+import { clearSharedAccount } from './demo-users.ts';
 import { fillPool, recycle } from './pool.ts';
-import { DEMO_USER, refreshShared } from './shared-company.ts';
+import { createOrGetDemoUser, DEMO_USER, refreshShared } from './shared-company.ts';
 import { RIVERSTONE_CONSULTING } from './templates/businesses.ts';
 import type { DemoTemplate } from './templates/template.ts';
 import { TOLD_TEMPLATES } from './templates/templates.ts';
@@ -46,6 +47,9 @@ async function renewShared(): Promise<void> {
   const { rows } = await query<{ story: string }>(
     `UPDATE demo_stories SET is_shared = true WHERE NOT is_shared RETURNING story`,
   );
+  if (rows.length === 0) return;
+  const userId = await createOrGetDemoUser(DEMO_USER.username);
+  if (userId !== null) await transaction((client) => clearSharedAccount(client, userId));
   const stories = new Set(rows.map(({ story }) => story));
   await refreshShared(TOLD_TEMPLATES.filter(({ key }) => stories.has(key)));
 }
