@@ -11,6 +11,7 @@ import { showNotice } from '../../frame/browser/notice.ts';
 import { accountPicker, chooseStored, itemPicker } from '../../frame/browser/picker.ts';
 import { formatMoney, parseFigure } from '../../frame/common/money.ts';
 import { quantityText } from '../../frame/common/quantities.ts';
+import { offerNewAccount } from '../../ledger/browser/accounts/missing-account.ts';
 import { formatCents } from '../common/currency-symbols.ts';
 import {
   isPercentLine,
@@ -252,13 +253,14 @@ export class DocumentLines extends LineTable<DocumentLine> {
   }
 
   private wireLine(line: Line, record?: DocumentLine): void {
-    const { accounts, onLine } = this.lineOptions;
-    const { product, account } = this.fieldsOf(line);
+    const { accounts, isPurchase, onLine } = this.lineOptions;
+    const { product, account, quantity } = this.fieldsOf(line);
     const itemField = itemPicker(product, { placeholder: 'Item' });
     itemField?.addEventListener('blur', () => this.keepTyped(line, itemField.value.trim()));
     chooseStored(product, record?.product_id, record?.product_name);
     if (account) {
       accountPicker(account, { placeholder: 'Account', where: accounts });
+      offerNewAccount(account, { type: isPurchase ? 'Expense' : 'Income', goOn: () => quantity.focus() });
       const name = [record?.account_number, record?.account_name].filter(Boolean).join(' - ');
       chooseStored(account, record?.account_id, name);
     }

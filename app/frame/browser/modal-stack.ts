@@ -78,8 +78,8 @@ export function focusDialog(element: HTMLElement): void {
       (candidate) => !isChosen(candidate) && isStop(candidate),
     ) ??
     // Enter must not delete what was only opened to be read.
-    element.querySelector<HTMLElement>('.modal-footer .btn-primary:enabled') ??
-    element.querySelector<HTMLElement>('[data-close], .modal-close') ??
+    [...element.querySelectorAll<HTMLElement>('.modal-footer .btn-primary')].find(isStop) ??
+    [...element.querySelectorAll<HTMLElement>('[data-close], .modal-close')].find(isStop) ??
     focusableIn(element)[0];
   field?.focus();
 }

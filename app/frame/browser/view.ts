@@ -85,6 +85,9 @@ export function nameRecord(view: string, name: string, details?: Content): void 
   section.ariaLabel = name;
   draw(section.querySelector('.content-title')!, name);
   draw(section.querySelector('.record-title > p')!, details);
+  // A view that lists its records itself has put the link away by which somebody came.
+  const active = document.activeElement;
+  if (section.contains(active) && !active!.checkVisibility()) focusTitle(section);
 }
 
 export function registerView(view: string, behaviour: ViewBehaviour): void {

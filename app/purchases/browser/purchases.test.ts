@@ -272,3 +272,25 @@ test('what was paid survives its bill, and the same bill is not entered twice by
   await dialog('editBillPaymentModal').getByRole('button', { name: 'Delete' }).click();
   await page.getByText('$33.34 of the entry belong to no bill').waitFor();
 });
+
+test('an account that a line misses is added without leaving the bill', async () => {
+  const bakery = await owner.createCompany();
+  await openBooks(bakery.companyId);
+  await bakery.post('/api/vendors', { vendor_name: 'Portland Flour Mill' });
+  await signIn(bakery, '/?view=bills');
+  await page.getByRole('button', { name: 'New bill' }).last().press('Enter');
+  await opened('newBillModal');
+  await choose('portland');
+  await typeInto('', 'B-1', '', '', '', '', 'Sieves', '');
+  await keyboard.type('Kitchen tools');
+  await page.locator('.cs-list-item', { hasText: 'Add account' }).waitFor();
+  await keyboard.press('Enter');
+  await opened('newAccountModal');
+  await keyboard.press('Enter');
+  await page.locator('[name="quantity"]:focus').waitFor();
+  await typeInto('', '30');
+  await keyboard.press('Enter');
+  await notice('Bill B-1 saved');
+  assert.equal((await readBalances(bakery.companyId))['Kitchen tools'], 30);
+  await page.locator('#billsTableBody tr:focus').waitFor();
+});

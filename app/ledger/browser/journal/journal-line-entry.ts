@@ -5,12 +5,10 @@ import { suggestAmounts, withdrawSuggestions } from '../../../frame/browser/inpu
 import { closeModal, isModalOpen, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { parseAmount } from '../../../frame/common/money.ts';
+import { addAccountFor } from '../accounts/missing-account.ts';
 import { balanceSuggestion } from './balance-suggestion.ts';
-import { addAccountCommand, type JournalLineTable } from './journal-line-table.ts';
+import type { JournalLineTable } from './journal-line-table.ts';
 import type { StoredEntry } from './journal-lines.ts';
-
-/** What a line's account field held before the command for a new account took its place. */
-const chosenBefore = new WeakMap<HTMLSelectElement, string>();
 
 /** Opens a form that may be open already: what was typed there is saved or given up first, as the user says. */
 export async function openAfresh(modalId: string, entry?: StoredEntry, ...more: unknown[]): Promise<boolean> {
@@ -46,10 +44,6 @@ export function watchLineEntry(table: JournalLineTable): void {
   // Before the table adds up what the fields hold.
   listen('input', (line, event) => followEdit(table, line, event), true);
   listen('change', (line, event) => followEdit(table, line, event), true);
-  listen('focusin', (line) => {
-    const { account } = table.fieldsOf(line);
-    chosenBefore.set(account, account.value);
-  });
   listen('click', (line, { target }) => {
     const action = (target as Element).closest<HTMLElement>('[data-line-action]')?.dataset.lineAction;
     if (action === 'copyAccount') copyAccountToEmpty(table, line);
@@ -58,18 +52,9 @@ export function watchLineEntry(table: JournalLineTable): void {
 }
 
 /** Opens the form for a new account and chooses the account on this line. */
-export async function addAccountTo(table: JournalLineTable, line: Element, typedName?: string): Promise<void> {
-  const { openNewAccountModal } = await import('../accounts/account-form.ts');
+export async function addAccountTo(table: JournalLineTable, line: Element): Promise<void> {
   const { account, debit } = table.fieldsOf(line);
-  await openNewAccountModal({
-    name: typedName,
-    onCreated: (id) => {
-      // The account is settled, so the line goes on with its amount.
-      debit.focus();
-      account.value = String(id);
-      account.dispatchEvent(new Event('change', { bubbles: true }));
-    },
-  });
+  await addAccountFor(account, { goOn: () => debit.focus() });
 }
 
 function copyAccountToEmpty(table: JournalLineTable, line: Element): void {
@@ -90,16 +75,8 @@ function copyAccountToEmpty(table: JournalLineTable, line: Element): void {
 }
 
 function followEdit(table: JournalLineTable, line: HTMLElement, event: Event): void {
-  const { account, debit, credit } = table.fieldsOf(line);
+  const { debit, credit } = table.fieldsOf(line);
   const { target } = event;
-  if (target === account && account.value === addAccountCommand) {
-    const typed = line.querySelector<HTMLInputElement>('.cs-combo')!.value;
-    // The line keeps its account until the new one is there.
-    account.value = chosenBefore.get(account) ?? '';
-    void addAccountTo(table, line, account.value === '' ? typed : '');
-    return;
-  }
-  chosenBefore.set(account, account.value);
   if (event.type === 'input' && target === debit) emptyOtherSide(line, debit, credit);
   if (event.type === 'input' && target === credit) emptyOtherSide(line, credit, debit);
 }

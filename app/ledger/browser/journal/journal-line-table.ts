@@ -6,6 +6,7 @@ import { writeParty } from '../../../frame/browser/inputs/party-field.ts';
 import { type Line, LineTable, lineSheet } from '../../../frame/browser/line-table.ts';
 import { accountPicker, chooseStored } from '../../../frame/browser/picker.ts';
 import { centsToDecimal, parseAmount, toCents } from '../../../frame/common/money.ts';
+import { offerNewAccount } from '../accounts/missing-account.ts';
 import styles from './journal-line-table.css' with { type: 'text' };
 import type { StoredEntry, StoredLine } from './journal-lines.ts';
 
@@ -72,9 +73,6 @@ export function showTotal(elementId: string, cents: number, sign = ''): void {
     ...groups.map((digits) => html`<span class="digits">${digits}</span>`),
   ]);
 }
-
-/** The value by which a line's account field asks for a new account. */
-export const addAccountCommand = '__addAccount';
 
 export class JournalLineTable extends LineTable<LineContent> {
   private readonly names: Pick<JournalTableOptions, 'classes' | 'lineId' | 'accountId'>;
@@ -145,6 +143,7 @@ export class JournalLineTable extends LineTable<LineContent> {
     account.id = `${this.names.accountId}${this.count}`;
     account.dataset.entry = String(this.count);
     accountPicker(account);
+    offerNewAccount(account, { goOn: () => debit.focus() });
     if (content.account_id) chooseStored(account, content.account_id, content.account_name);
     debit.value = amountText(content.debit);
     credit.value = amountText(content.credit);
@@ -159,7 +158,7 @@ function cellsTemplate({ classes, amountClass = '' }: JournalTableOptions): Cont
       aria-label=${label}></td>`;
   return html`<td class="line-account"><div>
       <select class=${classes.account} aria-label="Account"
-        ><option value="">Select Account...</option><option value=${addAccountCommand}>+ Add account…</option></select>
+        ><option value="">Select Account...</option></select>
       <button type="button" class="line-button" data-line-action="addAccount" tabindex="-1" title="Add a new account"
         aria-label="Add a new account">${icon('add')}</button>
       <button type="button" class="line-button" data-line-action="copyAccount" tabindex="-1"
