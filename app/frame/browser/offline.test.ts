@@ -51,4 +51,8 @@ test('without its server the page opens from its last copy, and books never come
   }, files.at(-1)!);
   await page.goto('/');
   assert.equal(await page.locator('#serverUrl').innerText(), server.url);
+
+  const reloaded = page.waitForEvent('load');
+  await page.context().route('**/api/version', (route) => route.fulfill({ json: {} }));
+  await reloaded;
 });
