@@ -43,6 +43,15 @@ export interface MemberGift {
 export const giftMethods = ['check', 'cash', 'card', 'ach', 'online', 'other'] as const;
 export type GiftMethod = (typeof giftMethods)[number];
 
+export const methodNames: Readonly<Record<GiftMethod, string>> = {
+  check: 'Check',
+  cash: 'Cash',
+  card: 'Card',
+  ach: 'ACH',
+  online: 'Online',
+  other: 'Other',
+};
+
 export interface BatchGift {
   id: number;
   donor_id: number;
@@ -80,6 +89,7 @@ export interface ListedBatch {
 }
 
 export interface OfferingBatch extends Omit<ListedBatch, 'total' | 'gift_count'> {
+  updated_at: string;
   deposit_account_id: number | null;
   loose_cash: string;
   loose_cash_fund_id: number | null;

@@ -39,6 +39,7 @@ export interface HousingAllowance {
   actual_expenses: string | null;
   fair_rental_value: string | null;
   notes: string | null;
+  updated_at: string;
 }
 
 export interface HousingEstimate extends HousingAllowance {

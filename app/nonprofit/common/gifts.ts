@@ -32,6 +32,7 @@ export interface Donor {
   created_from: string | null;
   notes: string | null;
   is_active: boolean;
+  updated_at: string;
 }
 
 export interface ListedDonor extends Donor {

@@ -73,6 +73,7 @@ export interface RestrictionSubtotal {
 
 export interface ScheduleOfNetAssets {
   reportingStandard: 'fasb_958';
+  asOf: string;
   includeReleased: boolean;
   groups: Record<RestrictionType, DonorRestriction[]>;
   subtotals: Record<RestrictionType, RestrictionSubtotal>;
@@ -81,6 +82,7 @@ export interface ScheduleOfNetAssets {
 
 export interface FundsAvailable {
   reportingStandard: 'fasb_958';
+  asOf: string;
   restrictions: DonorRestriction[];
   total_releasable: number;
   count: number;

@@ -6,20 +6,15 @@ import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
+import { methodNames } from '../../common/church.ts';
 import { givingChanged } from '../changes.ts';
 import { memberList, memberPicker } from '../donors/member-list.ts';
 import { vxUi } from '../kit/vx-ui.ts';
 import { activeFunds, bankPicker, fundOptions, loadCaches, selectField } from './church-lists.ts';
 import { chOpenMember } from './member-form.ts';
 
-const methods = [
-  ['check', 'Check'],
-  ['online', 'Online'],
-  ['ach', 'ACH'],
-  ['card', 'Card'],
-  ['cash', 'Cash'],
-  ['other', 'Other'],
-];
+/** Cash seldom comes by itself. */
+const methods = ['check', 'online', 'ach', 'card', 'cash', 'other'] as const;
 
 export async function chOpenGift(memberId: number | null = null): Promise<void> {
   await loadCaches();
@@ -36,7 +31,7 @@ export async function chOpenGift(memberId: number | null = null): Promise<void> 
       <label class="field"><span>Amount</span><input class="form-input amount-field" id="chGfAmount" required></label>
       <label class="field"><span>Date</span><input class="form-input" type="date" id="chGfDate" required value=${todayLocal()}></label>
       <label class="field"><span>Method</span><select class="form-select" id="chGfMethod">
-        ${methods.map(([value, name]) => html`<option value=${value}>${name}</option>`)}</select></label>
+        ${methods.map((method) => html`<option value=${method}>${methodNames[method]}</option>`)}</select></label>
       <label class="field"><span>Check / reference #</span><input class="form-input" id="chGfRef" maxlength="100"></label>
       <label class="field"><span>Deposit to</span><select class="form-select" id="chGfBank" required></select></label>
       <label class="field"><span>Memo</span><input class="form-input" id="chGfMemo"></label>

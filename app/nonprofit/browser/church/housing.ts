@@ -1,4 +1,5 @@
 // Housing allowances of ministers.
+import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
 import { type Content, html } from '../../../frame/browser/draw.ts';
 import { amountCell } from '../../../frame/browser/figures.ts';
 import { field } from '../../../frame/browser/form.ts';
@@ -100,10 +101,10 @@ export async function chOpenHousing(allowance?: HousingEstimate): Promise<void> 
   const foot = html`<button type="button" class="btn" data-close>Cancel</button>
     <button type="submit" class="btn btn-primary">Save</button>`;
   const title = allowance ? 'Edit Housing Allowance' : 'Designate Housing Allowance';
-  await vxUi.openModal(title, body, foot, false, (requestKey) => chSubmitHousing(allowance?.id, requestKey));
+  await vxUi.openModal(title, body, foot, false, (requestKey) => chSubmitHousing(allowance, requestKey));
 }
 
-async function chSubmitHousing(id: number | undefined, request_key: string): Promise<void> {
+async function chSubmitHousing(allowance: HousingEstimate | undefined, request_key: string): Promise<boolean> {
   const read = (name: keyof typeof amounts) => {
     const cents = readAmountField(field(name));
     return cents === null ? null : centsToDecimal(cents);
@@ -119,10 +120,14 @@ async function chSubmitHousing(id: number | undefined, request_key: string): Pro
     actual_expenses: read('chHsExpenses'),
     fair_rental_value: read('chHsRental'),
   };
-  const saved = id
-    ? await vxUi.api('PATCH', `${path}/${id}`, body)
+  const saved = allowance
+    ? await sendUnlessChanged({ ...body, updated_at: allowance.updated_at }, (sent) =>
+        vxUi.api('PATCH', `${path}/${allowance.id}`, sent),
+      )
     : await vxUi.api('POST', path, { ...body, request_key });
+  if (!saved) return false;
   if (saved.warning) showNotice(saved.warning, 'warning');
   else showNotice('Housing allowance saved', 'success');
   await givingChanged();
+  return true;
 }

@@ -1,4 +1,5 @@
 // A giving household.
+import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import type { Member } from '../../common/church.ts';
@@ -46,7 +47,7 @@ export async function chOpenMember(memberId: number | null = null): Promise<void
   await vxUi.openModal(title, body, foot, false, (requestKey) => chSubmitMember(member, requestKey));
 }
 
-async function chSubmitMember(member: Member | null, request_key: string): Promise<void> {
+async function chSubmitMember(member: Member | null, request_key: string): Promise<boolean> {
   const body = {
     donor_name: vxUi.val('chMbName') || null,
     envelope_number: vxUi.val('chMbEnv') || null,
@@ -60,8 +61,14 @@ async function chSubmitMember(member: Member | null, request_key: string): Promi
     postal_code: vxUi.val('chMbZip') || null,
     ...(vxUi.val('chMbDelivery') && { statement_delivery: vxUi.val('chMbDelivery') }),
   };
-  if (member) await vxUi.api<Donor>('PATCH', `/api/church/members/${member.id}`, body);
-  else await vxUi.api<Donor>('POST', '/api/church/members', { ...body, request_key });
+  const path = '/api/church/members';
+  const saved = member
+    ? await sendUnlessChanged({ ...body, updated_at: member.updated_at }, (sent) =>
+        vxUi.api<Donor>('PATCH', `${path}/${member.id}`, sent),
+      )
+    : await vxUi.api<Donor>('POST', path, { ...body, request_key });
+  if (!saved) return false;
   showNotice(member ? 'Member updated' : 'Member added', 'success');
   await givingChanged();
+  return true;
 }

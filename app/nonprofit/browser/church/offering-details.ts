@@ -2,9 +2,8 @@
 import { type Content, html } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
-import type { OfferingBatch } from '../../common/church.ts';
+import { methodNames, type OfferingBatch } from '../../common/church.ts';
 import { vxUi } from '../kit/vx-ui.ts';
-import { methodNames } from './method-names.ts';
 
 export async function showPostedOffering(batch: OfferingBatch): Promise<void> {
   const openSheet = () => vxUi.openPdf(`/api/church/batches/${batch.id}/count-sheet.pdf`);

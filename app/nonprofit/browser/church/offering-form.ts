@@ -1,4 +1,5 @@
 // Counting an offering: who gave how much to which fund, line by line, and what the count comes to.
+import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
 import { type Content, draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { readAmountField } from '../../../frame/browser/inputs/amount-field.ts';
@@ -9,18 +10,18 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { showContent } from '../../../frame/browser/view.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
-import { type BatchGift, giftMethods, type OfferingBatch } from '../../common/church.ts';
+import { type BatchGift, giftMethods, methodNames, type OfferingBatch } from '../../common/church.ts';
 import { givingChanged } from '../changes.ts';
 import { memberList, memberPicker } from '../donors/member-list.ts';
 import { vxUi } from '../kit/vx-ui.ts';
 import { activeFunds, bankPicker, fundList, fundOptions, loadCaches, selectField } from './church-lists.ts';
-import { methodNames } from './method-names.ts';
 import { showPostedOffering } from './offering-details.ts';
 import { postOffering } from './offering-posting.ts';
 
 interface OpenCount {
   /** Of the stored count. It stays when the posting behind a save is refused, so that nothing is stored twice. */
   id: number | null;
+  updatedAt: string | undefined;
   lines: LineTable<BatchGift>;
   isToBePosted: boolean;
 }
@@ -49,7 +50,7 @@ export async function chOpenBatch(id: number | null = null): Promise<void> {
     // Fund and method are chosen already in a line that is still blank.
     isFilled: (line) => holdsSomething(line),
   });
-  open = { id, lines, isToBePosted: false };
+  open = { id, updatedAt: batch?.updated_at, lines, isToBePosted: false };
   lines.fill(batch?.gifts);
   await opening;
 }
@@ -153,14 +154,23 @@ async function chSaveBatch(requestKey: string): Promise<boolean> {
   const saved =
     open.id === null
       ? await request<OfferingBatch>('POST', '/api/church/batches', { ...body, request_key: requestKey })
-      : await request<OfferingBatch>('PUT', `/api/church/batches/${open.id}`, body);
+      : await saveChanged(open, body, requestKey);
+  if (!saved) return false;
   open.id = saved.id;
+  open.updatedAt = saved.updated_at;
   if (open.isToBePosted) await postOffering(saved.id, counters);
   else showNotice('Offering saved — post it once the count is final', 'success');
   await givingChanged();
   void showContent('church', undefined, { tab: 'offerings' });
   return true;
 }
+
+/** Two people may be counting: the second to save would take out what the first one has entered. */
+const saveChanged = ({ id, updatedAt }: OpenCount, body: object, requestKey: string): Promise<OfferingBatch | null> =>
+  // A count is saved again when its posting was refused, and that is another request than the one before.
+  sendUnlessChanged({ ...body, updated_at: updatedAt, request_key: `${requestKey} ${updatedAt}` }, (sent) =>
+    request('PUT', `/api/church/batches/${id}`, sent),
+  );
 
 /** Whoever has typed only one of them has forgotten the other. */
 function areLinesWhole(lines: readonly Line[]): boolean {

@@ -1,3 +1,4 @@
+import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { fillForm, readForm } from '../../../frame/browser/form.ts';
 import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
@@ -35,12 +36,18 @@ const modal = mountModal({
     fillForm(form(), donor ? { ...donor } : { donor_type: 'individual', statement_delivery: 'email' });
   },
   async save(request_key) {
-    if (stored) await request('PATCH', `/api/donors/${stored.id}`, readForm(form()));
-    else await request('POST', '/api/donors', { ...readForm(form()), request_key });
+    const donor = readForm(form());
+    const saved = stored
+      ? await saveChanged(stored, donor)
+      : await request('POST', '/api/donors', { ...donor, request_key });
+    if (!saved) return false;
     showNotice(stored ? 'Donor updated' : 'Donor added', 'success');
-    await givingChanged();
+    return givingChanged();
   },
 });
+
+const saveChanged = ({ id, updated_at }: Donor, donor: object) =>
+  sendUnlessChanged({ ...donor, updated_at }, (body) => request('PATCH', `/api/donors/${id}`, body));
 
 const form = () => modal.querySelector('form')!;
 

@@ -1,19 +1,12 @@
 // The statements of governments as tables, for the screen, for paper and for spreadsheets.
 import type { BudgetVariance, VarianceSum } from '../../../cfo/common/budgets/budgets.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
-import {
-  describeDay,
-  describePeriod,
-  type ReportColumn,
-  type ReportRow,
-  type ReportTable,
-} from '../../../reports/common/report-table.ts';
+import { describeDay, describePeriod, type ReportRow, type ReportTable } from '../../../reports/common/report-table.ts';
 import type {
   AppropriationAmounts,
   AppropriationsLedger,
   BalanceSheetByFund,
   CombinedStatement,
-  FundAccount,
   FundBalanceByClassification,
   GovernmentWideActivities,
   MergedRow,
@@ -26,25 +19,10 @@ import type {
   ThreeColumns,
 } from '../../common/fund-statements.ts';
 import { govFundTypeInfo } from '../../common/fund-types.ts';
+import { account, amounts, section, sum } from '../kit/statement-rows.ts';
 
 /** `company` is whose figures they are: a fund, or the group of all. */
 export type FundTable = Pick<ReportTable, 'title' | 'company' | 'period' | 'labelTitle' | 'columns' | 'rows'>;
-
-const amounts = (...titles: string[]): ReportColumn[] => titles.map((title) => ({ title, type: 'amount' }));
-const section = (label: string): ReportRow => ({ kind: 'section', label, depth: 0, values: [] });
-const sum = (kind: 'line' | 'total' | 'grand', label: string, values: (number | null)[]): ReportRow => ({
-  ...{ kind, label, depth: 0, values },
-});
-
-/** Accounts of the open fund lead to their entries; those of others are in other books. */
-const account = (row: Omit<FundAccount, 'accountId'>, values: number[], accountId?: number | null): ReportRow => ({
-  kind: 'account',
-  label: row.accountName,
-  number: row.accountNumber,
-  depth: 0,
-  values,
-  ...(accountId && { accountId }),
-});
 
 interface Words {
   spent: string;

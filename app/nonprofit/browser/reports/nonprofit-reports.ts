@@ -43,6 +43,7 @@ let dates = { from: '', to: '', asOf: '' };
 let shown: ReportTable | null = null;
 
 const period = () => ({ dateFrom: dates.from, dateTo: dates.to });
+const day = () => ({ asOf: dates.asOf });
 
 const reports: Readonly<Record<string, Report>> = {
   activities: {
@@ -63,21 +64,21 @@ const reports: Readonly<Record<string, Report>> = {
     title: 'Statement of Financial Position',
     path: 'statement-of-financial-position',
     dates: 'day',
-    query: () => ({ asOf: dates.asOf }),
+    query: day,
     table: positionTable,
   },
   'schedule-net-assets': {
     title: 'Schedule of Net Assets by Restriction',
     path: 'schedule-of-net-assets-by-restriction',
     dates: 'day',
-    query: () => ({}),
+    query: day,
     table: scheduleTable,
   },
   'funds-available': {
     title: 'Funds Available for Release',
     path: 'funds-available-for-release',
     dates: 'day',
-    query: () => ({}),
+    query: day,
     table: fundsTable,
     render: renderFundsAvailable,
   },

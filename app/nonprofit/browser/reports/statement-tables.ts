@@ -1,12 +1,6 @@
 // The statements of non-profits as tables, for the screen and for paper.
 import { centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
-import {
-  describeDay,
-  describePeriod,
-  type ReportColumn,
-  type ReportRow,
-  type ReportTable,
-} from '../../../reports/common/report-table.ts';
+import { describeDay, describePeriod, type ReportRow, type ReportTable } from '../../../reports/common/report-table.ts';
 import { type NetAssetClass, netAssetClasses, restrictionTypes } from '../../common/net-assets.ts';
 import type {
   FunctionalExpenses,
@@ -19,38 +13,13 @@ import type {
   StatementOfActivities,
   StatementOfFinancialPosition,
 } from '../../common/statements.ts';
+import { account, amounts, section, sum } from '../kit/statement-rows.ts';
 
 type Statement = Pick<ReportTable, 'title' | 'period' | 'labelTitle' | 'columns' | 'rows'> & Partial<ReportTable>;
 
-const amounts = (...titles: string[]): ReportColumn[] => titles.map((title) => ({ title, type: 'amount' }));
-
-const section = (label: string): ReportRow => ({ kind: 'section', label, depth: 0, values: [] });
-
-interface AccountRow {
-  accountId: number;
-  accountName: string;
-  accountNumber: string | null;
-}
-
-const account = (row: AccountRow, values: number[]): ReportRow => ({
-  kind: 'account',
-  label: row.accountName,
-  number: row.accountNumber,
-  accountId: row.accountId,
-  depth: 0,
-  values,
-});
-
-const sum = (kind: 'line' | 'total' | 'grand', label: string, values: (number | null)[]): ReportRow => ({
-  kind,
-  label,
-  depth: 0,
-  values,
-});
-
 export function activitiesTable(data: StatementOfActivities): Statement {
   const split = ({ without, with: restricted, total }: Split) => [without, restricted, total];
-  const rowsOf = (rows: readonly SplitRow[]) => rows.map((row) => account(row, split(row)));
+  const rowsOf = (rows: readonly SplitRow[]) => rows.map((row) => account(row, split(row), row.accountId));
   const isZero = ({ without, with: restricted }: Split) => without === 0 && restricted === 0;
   return {
     title: 'Statement of Activities',
@@ -88,10 +57,10 @@ export function positionTable(data: StatementOfFinancialPosition): Statement {
     columns: amounts('Amount'),
     rows: [
       section('Assets'),
-      ...data.assets.map((row) => account(row, [row.amount])),
+      ...data.assets.map((row) => account(row, [row.amount], row.accountId)),
       sum('grand', 'Total assets', [assets]),
       section('Liabilities'),
-      ...data.liabilities.map((row) => account(row, [row.amount])),
+      ...data.liabilities.map((row) => account(row, [row.amount], row.accountId)),
       sum('total', 'Total liabilities', [liabilities]),
       section('Net assets'),
       ...netAssetClasses.flatMap((each): ReportRow[] => {
@@ -122,7 +91,10 @@ export function functionalTable(data: FunctionalExpenses): Statement {
     period: describePeriod(data.dateFrom, data.dateTo),
     labelTitle: 'Account',
     columns: amounts('Program', 'Management', 'Fundraising', 'Unclassified', 'Total'),
-    rows: [...data.rows.map((row) => account(row, values(row))), sum('grand', 'Total expenses', values(data.totals))],
+    rows: [
+      ...data.rows.map((row) => account(row, values(row), row.accountId)),
+      sum('grand', 'Total expenses', values(data.totals)),
+    ],
   };
 }
 
@@ -132,7 +104,7 @@ export function scheduleTable(data: ScheduleOfNetAssets): Statement {
   const totals = ({ original, released, remaining }: RestrictionSubtotal) => [original, released, remaining];
   return {
     title: 'Schedule of Net Assets by Restriction',
-    period: 'As the restrictions stand today',
+    period: describeDay(data.asOf),
     labelTitle: 'Restriction',
     columns: amounts('Original', 'Released', 'Remaining'),
     rows: [
@@ -155,10 +127,10 @@ export function scheduleTable(data: ScheduleOfNetAssets): Statement {
 export const releasableTypes = { time: 'Time-restricted', purpose: 'Purpose-restricted', permanent: 'Permanent' };
 
 /** On paper, the worklist has no buttons. */
-export function fundsTable({ restrictions, total_releasable, note }: FundsAvailable): Statement {
+export function fundsTable({ asOf, restrictions, total_releasable, note }: FundsAvailable): Statement {
   return {
     title: 'Funds Available for Release',
-    period: note,
+    period: `${describeDay(asOf)}. ${note}`,
     labelTitle: 'Restriction',
     columns: [
       { title: 'Type', type: 'text' },
@@ -193,7 +165,7 @@ export function grantTable({ dateFrom, dateTo, grants }: GrantReport): Statement
     columns: amounts('Budget', 'Spent in period', 'Spent to date', 'Left'),
     rows: grants.flatMap((grant) => [
       sum('total', grant.name, [grant.budget, grant.spent_in_period, grant.spent, leftOf(grant)]),
-      ...grant.accounts.map((row) => ({ ...account(row, []), values: [null, row.spent_in_period, row.spent, null] })),
+      ...grant.accounts.map((row) => account(row, [null, row.spent_in_period, row.spent, null], row.accountId)),
     ]),
   };
 }

@@ -1,3 +1,4 @@
+import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { fillForm, readForm } from '../../../frame/browser/form.ts';
 import { readAmountField } from '../../../frame/browser/inputs/amount-field.ts';
@@ -37,12 +38,15 @@ const modal = mountModal({
   async save(request_key) {
     const cents = readAmountField(form().querySelector<HTMLInputElement>('[name="original_amount"]')!);
     const body = { ...readForm(form()), original_amount: cents === null ? null : centsToDecimal(cents) };
-    if (stored) await request('PATCH', `${path}/${stored.id}`, body);
-    else await request('POST', path, { ...body, request_key });
+    const saved = stored ? await saveChanged(stored, body) : await request('POST', path, { ...body, request_key });
+    if (!saved) return false;
     showNotice(stored ? 'Donor restriction updated' : 'Donor restriction created', 'success');
-    await restrictionsChanged();
+    return restrictionsChanged();
   },
 });
+
+const saveChanged = ({ id, updated_at }: DonorRestriction, restriction: object) =>
+  sendUnlessChanged({ ...restriction, updated_at }, (body) => request('PATCH', `${path}/${id}`, body));
 
 const form = () => modal.querySelector('form')!;
 

@@ -1,6 +1,6 @@
 // What the counters sign, and what the bank gets to see with the deposit.
 import { formatDateOnPaper } from '../../../frame/common/dates.ts';
-import type { OfferingBatch } from '../../common/church.ts';
+import { methodNames, type OfferingBatch } from '../../common/church.ts';
 import { drawOrgLetterhead, type Letterhead, pdfToBuffer, vMoney } from '../papers/org-paper.ts';
 
 export function drawCountSheet(org: Letterhead, batch: OfferingBatch): Promise<Buffer> {
@@ -48,5 +48,3 @@ export function drawCountSheet(org: Letterhead, batch: OfferingBatch): Promise<B
       document.signature(name ? `${name}, counter ${index + 1}` : `Counter ${index + 1}`);
   }, `Count sheet ${batch.batch_date}`);
 }
-
-const methodNames = { check: 'Check', cash: 'Cash', card: 'Card', ach: 'ACH', online: 'Online', other: 'Other' };

@@ -3,11 +3,11 @@ import { readCents, readDate, readText } from '../../../frame/common/body-column
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { refuseDuplicate } from '../../../frame/server/conflicts.ts';
-import { database } from '../../../frame/server/database.ts';
+import { database, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readReference } from '../../../frame/server/routes.ts';
-import { type Columns, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
+import { type Columns, holdRecord, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import { type HousingAllowance, type HousingEstimate, homeTypes, isLateResolution } from '../../common/commitments.ts';
 import { readYear } from '../gifts/donors.ts';
 
@@ -49,7 +49,8 @@ export function withEstimate(allowance: HousingAllowance): HousingEstimate {
 }
 
 const taken = new Refusal(409, 'That minister already has a housing allowance for this year');
-const allowanceNotFound = () => notFound('Housing allowance not found');
+const missing = 'Housing allowance not found';
+const allowanceNotFound = () => notFound(missing);
 
 const lateWarning =
   'The resolution is dated after January 1. The allowance only covers housing pay from the resolution date forward, so adopt next year’s before it starts.';
@@ -75,19 +76,21 @@ export function addAllowance(companyId: number, body: unknown): Promise<HousingA
   );
 }
 
-export async function changeAllowance(companyId: number, id: number, body: unknown): Promise<HousingAllowance> {
-  const columns = readAllowance(fieldsOf(body));
+export function changeAllowance(companyId: number, id: number, body: unknown): Promise<HousingAllowance> {
+  const fields = fieldsOf(body);
+  const columns = readAllowance(fields);
   if (Object.keys(columns).length === 0) throw badRequest('No fields to update');
   for (const column of required)
     if (columns[column] === null) throw badRequest(`${column.replaceAll('_', ' ')} cannot be empty`);
   if (columns.amount_paid === null) columns.amount_paid = '0.00';
-  await requireOwn(database, companyId, { employees: [columns.employee_id] });
-  const changes = { ...columns, updated_at: new Date() };
-  const allowance = await refuseDuplicate(taken, () =>
-    updateRow<HousingAllowance>(database, 'ch_housing_allowances', companyId, id, changes),
+  return refuseDuplicate(taken, () =>
+    transaction(async (client) => {
+      await holdRecord(client, 'ch_housing_allowances', companyId, id, fields.updated_at, missing);
+      await requireOwn(client, companyId, { employees: [columns.employee_id] });
+      const changes = { ...columns, updated_at: new Date() };
+      return (await updateRow<HousingAllowance>(client, 'ch_housing_allowances', companyId, id, changes))!;
+    }),
   );
-  if (!allowance) throw allowanceNotFound();
-  return allowance;
 }
 
 export async function deleteAllowance(companyId: number, id: number): Promise<void> {

@@ -2,13 +2,13 @@
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { database, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
-import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
+import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { type Columns, insertRow } from '../../../frame/server/rows.ts';
 import { readSwitch } from '../../../frame/server/switches.ts';
 import type { Member, MemberGift } from '../../common/church.ts';
 import { type Donor, deliveries, donorTypes, MEMBER_STATUSES } from '../../common/gifts.ts';
-import { daysOfYear, givingSql, saveDonor } from '../gifts/donors.ts';
+import { contactTexts, daysOfYear, givingSql, saveDonor } from '../gifts/donors.ts';
 
 export async function readMembers(
   companyId: number,
@@ -42,7 +42,6 @@ export async function readGiving(companyId: number, memberId: number | null, yea
   return rows;
 }
 
-const texts = ['salutation', 'email', 'phone', 'address_line1', 'address_line2', 'city', 'state', 'postal_code'];
 const ownTexts = ['household_members', 'notes', 'envelope_number'];
 
 export function addMember(companyId: number, body: unknown): Promise<Donor> {
@@ -69,16 +68,15 @@ export function changeMember(companyId: number, id: number, body: unknown): Prom
   if (Object.keys(columns).length === 0) throw badRequest('No fields to update');
   return transaction(async (client) => {
     await refuseTaken(client, companyId, columns.envelope_number as string | null, id);
-    const member = await saveDonor(client, companyId, id, columns);
-    if (!member) throw notFound('Member not found');
-    return member;
+    return saveDonor(client, companyId, id, columns, { updatedAt: fields.updated_at, missing: 'Member not found' });
   });
 }
 
 /** The columns that the body says something of. A choice that isn't known is left out. */
 function readMember(fields: Record<string, unknown>): Columns {
   const columns: Columns = {};
-  for (const text of ['donor_name', ...texts, ...ownTexts]) if (text in fields) columns[text] = readText(fields[text]);
+  for (const text of ['donor_name', ...contactTexts, ...ownTexts])
+    if (text in fields) columns[text] = readText(fields[text]);
   const { member_status: status, donor_type: type, statement_delivery: delivery } = fields;
   if (!isEmptyField(status)) {
     if (!Object.hasOwn(MEMBER_STATUSES, String(status))) throw badRequest('Invalid member status');

@@ -6,10 +6,10 @@ import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
-import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
+import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { insertRow, updateRow } from '../../../frame/server/rows.ts';
+import { holdRecord, insertRow, updateRow } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { deleteEntriesOf } from '../../../ledger/server/journal/journal-delete.ts';
@@ -128,7 +128,7 @@ export async function upsertBatch(author: Author, id: number | null, body: unkno
   };
   const gifts = normalizeBatchGifts(fields.gifts);
   const saved = await saveOnce(companyId, { ...fields, id }, async (client) => {
-    if (id !== null) await holdOpenBatch(client, companyId, id);
+    if (id !== null) await holdOpenBatch(client, companyId, id, fields.updated_at);
     await requireTheirs(client, companyId, columns, gifts);
     const batch =
       id === null
@@ -143,19 +143,20 @@ export async function upsertBatch(author: Author, id: number | null, body: unkno
   return (await loadBatch(companyId, saved.id))!;
 }
 
-async function holdOpenBatch(client: Transaction, companyId: number, id: number): Promise<void> {
-  if ((await holdBatch(client, companyId, id)) !== 'open')
-    throw new Refusal(422, 'This batch is posted. Unpost it before making changes.');
-}
-
-/** Saving, posting, unposting and deleting one count exclude each other. Answers its status. */
-async function holdBatch(client: Transaction, companyId: number, id: number): Promise<'open' | 'posted'> {
-  const { rows } = await client.query<{ status: 'open' | 'posted' }>(
-    'SELECT status FROM ch_offering_batches WHERE id = $1 AND company_id = $2 FOR NO KEY UPDATE',
-    [id, companyId],
+/** Saving, posting, unposting and deleting one count exclude each other. */
+const holdBatch = (client: Transaction, companyId: number, id: number, updatedAt?: unknown) =>
+  holdRecord<{ status: 'open' | 'posted'; updated_at: Date }>(
+    client,
+    'ch_offering_batches',
+    companyId,
+    id,
+    updatedAt,
+    'Batch not found',
   );
-  if (!rows[0]) throw notFound('Batch not found');
-  return rows[0].status;
+
+async function holdOpenBatch(client: Transaction, companyId: number, id: number, updatedAt: unknown): Promise<void> {
+  const { status } = await holdBatch(client, companyId, id, updatedAt);
+  if (status !== 'open') throw new Refusal(422, 'This batch is posted. Unpost it before making changes.');
 }
 
 async function requireTheirs(
@@ -211,7 +212,8 @@ export interface PostedOffering {
 export function postBatch(author: Author, id: number): Promise<PostedOffering> {
   const { companyId, userId, actor } = author;
   return journalTransaction(async (client) => {
-    if ((await holdBatch(client, companyId, id)) === 'posted') throw new Refusal(422, 'Batch is already posted.');
+    const { status } = await holdBatch(client, companyId, id);
+    if (status === 'posted') throw new Refusal(422, 'Batch is already posted.');
     const batch = (await loadBatch(companyId, id, client))!;
     const looseCents = toCents(batch.loose_cash)!;
     if (batch.deposit_account_id === null) throw badRequest('Choose the bank account this offering is deposited to.');
@@ -268,7 +270,8 @@ const nameEntries = (ids: readonly number[]) => ids.map((id) => `#${id}`).join('
 export function unpostBatch(author: Author, id: number): Promise<{ success: true; reopenedYears: ReopenedYear[] }> {
   const { companyId, actor } = author;
   return journalTransaction(async (client) => {
-    if ((await holdBatch(client, companyId, id)) === 'open') throw new Refusal(422, 'Batch is not posted.');
+    const { status } = await holdBatch(client, companyId, id);
+    if (status === 'open') throw new Refusal(422, 'Batch is not posted.');
     const batch = (await loadBatch(companyId, id, client))!;
     await refuseReconciled(client, batch.transaction_ids);
     await client.query('DELETE FROM contribution_details WHERE church_batch_id = $1', [id]);

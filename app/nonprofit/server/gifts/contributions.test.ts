@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { openFunds } from '../../../../tools/testing/funds.ts';
 import { expectRefusal } from '../../../../tools/testing/refusal.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
+import { query } from '../../../frame/server/database.ts';
 
 const owner = await (await startTestServer()).register();
 
@@ -72,6 +73,17 @@ test('money that is in the books already becomes somebody’s gift, once', async
     ['Ann', '0.00', 0],
     ['Bob', '0.00', 0],
   ]);
+});
+
+test('nobody learns a colleague’s pay by calling it a gift', async () => {
+  const { books, donor, book } = await charity();
+  const pay = await book('2026-02-03', 'Rent', 'Checking', 75);
+  await query(
+    "UPDATE transactions SET owner_type = 'payroll run', owner_id = 1, entity_type = 'employee' WHERE id = $1",
+    [pay],
+  );
+  const gift = { transaction_id: pay, donor_id: await donor('Ann') };
+  await expectRefusal(books.post('/api/contributions/attribute', gift), 400, /pays employees/);
 });
 
 test('a donor with a history is put aside instead of deleted', async () => {

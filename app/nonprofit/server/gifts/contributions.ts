@@ -10,6 +10,7 @@ import { readId, readReference } from '../../../frame/server/routes.ts';
 import { insertRow, requireOwn } from '../../../frame/server/rows.ts';
 import { isIncomeStatementType } from '../../../ledger/common/account-types.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import { payrollOwner } from '../../../ledger/common/pay-readers.ts';
 import { postOnce } from '../../../ledger/server/journal/balances.ts';
 import type { EntriesThatGo } from '../../../ledger/server/journal/entries-that-go.ts';
 import { setEntryOwner } from '../../../ledger/server/journal/entry-owner.ts';
@@ -171,6 +172,8 @@ export function attributeEntry({ companyId }: Author, body: unknown): Promise<Co
   const [transactionId, donorId] = [readId(fields.transaction_id), readId(fields.donor_id)];
   if (!transactionId || !donorId) throw badRequest('transaction_id and donor_id are required');
   const cents = isEmptyField(fields.amount) ? null : readCents(fields.amount);
+  if (!isEmptyField(fields.amount) && (cents === null || cents < 0))
+    throw badRequest('The amount must be a number of at least zero');
   return transaction(async (client) => {
     const { rows } = await client.query<StoredEntry & { total_amount: string }>(
       'SELECT * FROM transactions WHERE id = $1 AND company_id = $2 FOR NO KEY UPDATE',
@@ -182,10 +185,12 @@ export function attributeEntry({ companyId }: Author, body: unknown): Promise<Co
       throw badRequest(
         'This deposit is an offering, whose gifts are credited already. Unpost the offering to change them.',
       );
+    // Whoever may not know what colleagues earn would read it as the amount of the gift.
+    if (entry.owner_type === payrollOwner) throw badRequest('This transaction pays employees, so it is no gift');
     if (entry.is_voided) throw badRequest('A voided transaction is no gift');
     await findDonor(client, companyId, donorId);
     // A payment stays the customer's, whose balance it lowers.
-    if (entry.entity_type !== 'customer' && entry.entity_type !== 'vendor')
+    if (entry.entity_type === null || entry.entity_type === 'donor')
       await client.query("UPDATE transactions SET entity_type = 'donor', entity_id = $2 WHERE id = $1", [
         transactionId,
         donorId,

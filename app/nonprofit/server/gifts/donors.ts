@@ -2,10 +2,10 @@
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, sanitizeString } from '../../../frame/common/field-rules.ts';
 import { refuseDuplicate } from '../../../frame/server/conflicts.ts';
-import { database, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
+import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
-import { type Columns, insertRow, updateRow } from '../../../frame/server/rows.ts';
+import { type Columns, holdRecord, insertRow, updateRow } from '../../../frame/server/rows.ts';
 import { readSwitch } from '../../../frame/server/switches.ts';
 import type { Donor, ListedDonor } from '../../common/gifts.ts';
 
@@ -39,7 +39,10 @@ export async function readDonors(
   return rows;
 }
 
-const texts = ['salutation', 'email', 'phone', 'address_line1', 'address_line2', 'city', 'state', 'postal_code'];
+/** Columns that say how somebody is addressed and reached. */
+export const contactTexts = [
+  ...['salutation', 'email', 'phone', 'address_line1', 'address_line2', 'city', 'state', 'postal_code'],
+];
 
 /** What is never empty, and what it is where nobody says anything. */
 const usual: Columns = { country: 'USA', donor_type: 'individual', statement_delivery: 'email' };
@@ -49,15 +52,15 @@ export function createDonor(companyId: number, body: unknown): Promise<Donor> {
   const name = sanitizeString(fields.donor_name);
   if (typeof name !== 'string' || !name) throw badRequest('donor_name is required');
   const columns: Columns = { donor_name: name };
-  for (const text of [...texts, 'notes']) columns[text] = readText(fields[text]);
+  for (const text of [...contactTexts, 'notes']) columns[text] = readText(fields[text]);
   for (const [column, value] of Object.entries(usual)) columns[column] = readText(fields[column]) ?? value;
   return saveOnce(companyId, body, (client) => insertRow<Donor>(client, 'donors', companyId, columns));
 }
 
-export async function updateDonor(companyId: number, id: number, body: unknown): Promise<Donor> {
+export function updateDonor(companyId: number, id: number, body: unknown): Promise<Donor> {
   const fields = fieldsOf(body);
   const columns: Columns = {};
-  for (const text of [...texts, 'notes']) if (text in fields) columns[text] = readText(fields[text]);
+  for (const text of [...contactTexts, 'notes']) if (text in fields) columns[text] = readText(fields[text]);
   for (const [column, value] of Object.entries(usual))
     if (column in fields) columns[column] = readText(fields[column]) ?? value;
   if ('donor_name' in fields) {
@@ -67,17 +70,23 @@ export async function updateDonor(companyId: number, id: number, body: unknown):
   const isActive = readSwitch(fields, 'is_active');
   if (isActive !== null) columns.is_active = isActive;
   if (Object.keys(columns).length === 0) throw badRequest('No fields to update');
-  const donor = await saveDonor(database, companyId, id, columns);
-  if (!donor) throw notFound('Donor not found');
-  return donor;
+  return transaction((client) => saveDonor(client, companyId, id, columns, { updatedAt: fields.updated_at }));
 }
 
 /** Whoever becomes active again may find their envelope with somebody else. */
-export function saveDonor(client: Runner, companyId: number, id: number, columns: Columns): Promise<Donor | null> {
+export async function saveDonor(
+  client: Transaction,
+  companyId: number,
+  id: number,
+  columns: Columns,
+  { updatedAt, missing = 'Donor not found' }: { updatedAt?: unknown; missing?: string } = {},
+): Promise<Donor> {
+  await holdRecord(client, 'donors', companyId, id, updatedAt, missing);
   const taken = new Refusal(409, 'Somebody else has this envelope number by now. Give one of the two another number.');
-  return refuseDuplicate(taken, () =>
+  const donor = await refuseDuplicate(taken, () =>
     updateRow<Donor>(client, 'donors', companyId, id, { ...columns, updated_at: new Date() }),
   );
+  return donor!;
 }
 
 export interface RemovedDonor {

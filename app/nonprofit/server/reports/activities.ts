@@ -14,7 +14,7 @@ import {
 import { reportSnapshot } from '../../../reports/server/engine/report-snapshot.ts';
 import type { Split, SplitRow, StatementOfActivities } from '../../common/statements.ts';
 import { netAssetClassSql } from '../restrictions/net-asset-accounts.ts';
-import { restrictedEntriesSql } from '../restrictions/restriction-balances.ts';
+import { isReleaseSql, restrictedEntriesSql } from '../restrictions/restriction-balances.ts';
 import { readNetAssets } from './net-assets.ts';
 
 /** In cents. */
@@ -123,10 +123,10 @@ async function readReleased(client: Runner, companyId: number, from: string, to:
          SELECT id FROM accounts
          WHERE company_id = $1 AND account_type = 'Equity' AND ${netAssetClassSql} <> 'without_donor_restrictions'
        )
-       GROUP BY transaction_id HAVING sum(debit - credit) > 0
+       GROUP BY transaction_id
      ) release
      JOIN transactions entry ON entry.id = transaction_id
-     WHERE NOT is_voided AND transaction_type IS DISTINCT FROM 'Year-End Close'`,
+     WHERE ${isReleaseSql}`,
     [companyId, from, to],
   );
   const cents = toCents(rows[0]!.amount)!;

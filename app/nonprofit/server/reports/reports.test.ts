@@ -53,8 +53,19 @@ test('activities lead from one financial position to the next, closed or not', a
   await check();
   const schedule = await report('schedule-of-net-assets-by-restriction', '');
   assert.deepEqual(schedule.grandTotal, { original: 740, released: 150, remaining: 590, count: 2 });
-  const available = await report('funds-available-for-release', '');
-  assert.deepEqual([available.count, available.total_releasable], [1, 90]);
+  const before = await report('schedule-of-net-assets-by-restriction', 'asOf=2025-02-28');
+  assert.deepEqual(before.grandTotal, { original: 740, released: 0, remaining: 740, count: 2 });
+  const releasable = async (query: string) => {
+    const { count, total_releasable } = await report('funds-available-for-release', query);
+    return [count, total_releasable];
+  };
+  assert.deepEqual(
+    [await releasable(''), await releasable('asOf=2024-12-31')],
+    [
+      [1, 90],
+      [1, 40],
+    ],
+  );
 });
 
 test('expenses stand in the column of their function, and grants against their budget', async () => {

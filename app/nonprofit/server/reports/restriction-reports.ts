@@ -1,23 +1,26 @@
-// Restrictions as they stand: all of them by type, and those of which something could be released.
+// Restrictions as they stood at the end of a day: all of them by type, and those of which something could be released.
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToNumber, sumCents, toCents } from '../../../frame/common/money.ts';
-import type { ReportCall } from '../../../reports/server/engine/report-scope.ts';
+import { type ReportCall, readReportDate } from '../../../reports/server/engine/report-scope.ts';
 import { reportSnapshot } from '../../../reports/server/engine/report-snapshot.ts';
 import { type RestrictionType, restrictionTypes } from '../../common/net-assets.ts';
 import type { DonorRestriction } from '../../common/restrictions.ts';
 import type { FundsAvailable, RestrictionSubtotal, ScheduleOfNetAssets } from '../../common/statements.ts';
 import { readRestrictions } from '../restrictions/restrictions.ts';
 
-export function scheduleHandler({ companyId, query }: ReportCall): Promise<ScheduleOfNetAssets> {
-  const includeReleased = query.include_released === 'true';
+export function scheduleHandler(call: ReportCall): Promise<ScheduleOfNetAssets> {
+  const includeReleased = call.query.include_released === 'true';
+  const asOf = dayOf(call);
   return reportSnapshot(async (client) => {
-    const restrictions = (await readRestrictions(client, companyId, { withReleased: includeReleased })).sort((a, b) =>
-      a.name.localeCompare(b.name),
-    );
+    const asked = { day: asOf, withReleased: includeReleased };
+    const restrictions = await readRestrictions(client, call.companyId, asked);
+    restrictions.sort((a, b) => a.name.localeCompare(b.name));
     const ofType = (type: RestrictionType) => restrictions.filter((each) => each.restriction_type === type);
     const byType = <Value>(read: (type: RestrictionType) => Value) =>
       Object.fromEntries(restrictionTypes.map((type) => [type, read(type)])) as Record<RestrictionType, Value>;
     return {
       reportingStandard: 'fasb_958',
+      asOf,
       includeReleased,
       groups: byType(ofType),
       subtotals: byType((type) => subtotalOf(ofType(type))),
@@ -37,16 +40,20 @@ function subtotalOf(restrictions: readonly DonorRestriction[]): RestrictionSubto
   };
 }
 
+const dayOf = (call: ReportCall): string => readReportDate(call, 'asOf') ?? todayLocal();
+
 /** Time restrictions first, the oldest at the top. */
-export function fundsAvailableHandler({ companyId }: ReportCall): Promise<FundsAvailable> {
+export function fundsAvailableHandler(call: ReportCall): Promise<FundsAvailable> {
+  const asOf = dayOf(call);
   return reportSnapshot(async (client) => {
     const order = ['time', 'purpose'];
-    const restrictions = (await readRestrictions(client, companyId))
+    const restrictions = (await readRestrictions(client, call.companyId, { day: asOf }))
       .filter((each) => each.restriction_type !== 'permanent' && toCents(each.remaining_balance)! > 0)
       .toReversed()
       .sort((a, b) => order.indexOf(a.restriction_type) - order.indexOf(b.restriction_type));
     return {
       reportingStandard: 'fasb_958',
+      asOf,
       restrictions,
       total_releasable: centsToNumber(sumCents(restrictions.map((each) => each.remaining_balance))),
       count: restrictions.length,

@@ -23,6 +23,9 @@ export const restrictedEntriesSql = `
   JOIN transactions entry ON entry.owner_id = tag.entity_id AND entry.owner_type = tag.entity_type
   WHERE value.company_id = $1 AND legacy_kind = '${restrictionKey}' AND tag.entity_type IN ('invoice', 'bill')`;
 
+/** An entry releases what it takes from restricted equity. A year in which more went back to donors than came in closes so, too. */
+export const isReleaseSql = "taken > 0 AND NOT is_voided AND transaction_type IS DISTINCT FROM 'Year-End Close'";
+
 /** Whole cents. */
 export interface RestrictionBalance {
   /** What is left by the books. */
@@ -53,7 +56,7 @@ export async function readRestrictionBalances(
        WHERE line.transaction_date <= $2
        GROUP BY restriction_id, entry_id
      )
-     SELECT restriction_id, sum(added) AS left, COALESCE(sum(taken) FILTER (WHERE taken > 0 AND NOT is_voided), 0) AS released
+     SELECT restriction_id, sum(added) AS left, COALESCE(sum(taken) FILTER (WHERE ${isReleaseSql}), 0) AS released
      FROM entry JOIN transactions ON transactions.id = entry_id
      GROUP BY restriction_id`,
     [companyId, day, restrictionId],

@@ -56,6 +56,19 @@ test('each fund keeps its own balance, through spending, release, closing and re
   assert.deepEqual(await state(), ['200.00', '0.00', '200.00', 'active'], 'A voided release took nothing');
 });
 
+test('what goes back to a donor in a later year is no release, also once that year is closed', async () => {
+  const books = await owner.createCompany();
+  const { restrict, book } = await openFunds(books);
+  const roof = await restrict('Roof');
+  const close = (fiscalYearEnd: string) => books.post('/api/accounting/close-year', { fiscalYearEnd });
+  await book('2024-03-01', 'Checking', 'Sales', 200, roof);
+  assert.equal((await close('2024-12-31')).status, 200);
+  await book('2025-02-01', 'Sales', 'Checking', 50, roof);
+  assert.equal((await close('2025-12-31')).status, 200);
+  const { original_amount, released_amount, remaining_balance } = (await books.get(`${path}/${roof}`)).body;
+  assert.deepEqual([original_amount, released_amount, remaining_balance], ['150.00', '0.00', '150.00']);
+});
+
 test('a typed amount holds over the books, and the restriction is released once nothing is left of it', async () => {
   const books = await owner.createCompany();
   const { restrict, book } = await openFunds(books);

@@ -9,7 +9,7 @@ import { refuseInUse } from '../../../frame/server/conflicts.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
-import { type Columns, insertRow, updateRow } from '../../../frame/server/rows.ts';
+import { type Columns, holdRecord, insertRow, updateRow } from '../../../frame/server/rows.ts';
 import { deleteRestrictionTag, saveRestrictionTag } from '../../../ledger/server/dimensions/restriction-tags.ts';
 import type { JournalView } from '../../../ledger/server/journal/journal-view.ts';
 import { classOfRestriction, type RestrictionType, restrictionTypes } from '../../common/net-assets.ts';
@@ -36,7 +36,8 @@ export interface RestrictionRow {
   updated_at: string;
 }
 
-export const restrictionNotFound = (): Refusal => notFound('Donor restriction not found');
+const missing = 'Donor restriction not found';
+export const restrictionNotFound = (): Refusal => notFound(missing);
 
 /** The row with what the books say of it. A restriction is released once nothing is left of its typed amount. */
 export function describeRestriction<Row extends RestrictionRow>(
@@ -153,11 +154,9 @@ export function updateRestriction({ companyId, actor }: Author, id: number, body
     columns.original_amount = fields.original_amount === null ? null : readOriginalAmount(fields.original_amount);
   if (Object.keys(columns).length === 0) throw badRequest('No editable fields provided');
   return transaction(async (client) => {
-    const row = await updateRow<RestrictionRow>(client, 'donor_restrictions', companyId, id, {
-      ...columns,
-      updated_at: new Date(),
-    });
-    if (!row) throw restrictionNotFound();
+    await holdRecord(client, 'donor_restrictions', companyId, id, fields.updated_at, missing);
+    const changes = { ...columns, updated_at: new Date() };
+    const row = (await updateRow<RestrictionRow>(client, 'donor_restrictions', companyId, id, changes))!;
     await restrictedAccount(client, companyId, classOfRestriction(row.restriction_type));
     const balances = await readRestrictionBalances(client, companyId, everything, id);
     const restriction = describeRestriction(row, balances.get(id));
