@@ -34,6 +34,7 @@ export async function removeBatch(author: Author, batchId: number): Promise<Remo
   const { companyId, actor } = author;
   return journalTransaction(async (client) => {
     await holdImports(client, companyId);
+    await preferIndexes(client);
     const { rows: batches } = await client.query<{ batch_name: string; phase: number }>(
       `SELECT batch_name, import_phase AS phase FROM qb_import_batches
        WHERE id = $1 AND company_id = $2 AND import_phase IS NOT NULL FOR UPDATE`,
@@ -57,6 +58,15 @@ export async function removeBatch(author: Author, batchId: number): Promise<Remo
     auditChange(client, companyId, actor, 'import', batchId, 'delete', summary);
     return { ...removed, transactions };
   });
+}
+
+/**
+ * PostgreSQL looks for each entry that goes in some sixty tables that may refer to it. Most of them are empty, and those it
+ * would rather scan than look into their index, though a scan takes longer to begin. Earlier deletions on this connection may
+ * have left such plans.
+ */
+async function preferIndexes(client: Transaction): Promise<void> {
+  await client.query('SET LOCAL enable_seqscan = off; DISCARD PLANS');
 }
 
 export interface BatchYears {
