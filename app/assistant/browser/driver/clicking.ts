@@ -10,6 +10,8 @@ const finalWords = /\b(save|post|submit|approve|record|finali[sz]e|pay|send)\b/;
 /** Of these, what stores the document on screen and does nothing else. */
 const savingWords = /\b(save|post|submit|record|finali[sz]e)\b/;
 const otherDeeds = /\b(send|pay|email|delete|void|approve)\b/;
+/** Forms that decide what happens from then on, such as where customers' money goes: no document whose save the user means. */
+const arrangements = /gateway|settings|terms|template|recurring|memoriz|import|link|set up/i;
 
 const FINANCIAL_CONTEXT =
   /check|invoice|bill|expense|journal|transaction|payment|deposit|transfer|estimate|receipt|refund|credit|order|payroll|paycheck|reconcil|entry|statement|loan|mileage/i;
@@ -33,15 +35,21 @@ export function clickControl(locator: unknown): { ok: true } | { error: string }
   beginDeed({
     name: caption,
     screen: root ? titleOf(root) : '',
-    savesDocument:
-      finalizeAllowed &&
-      isFinalizeControl(control) &&
-      savingWords.test(caption.toLowerCase()) &&
-      !otherDeeds.test(caption.toLowerCase()) &&
-      control.closest('.modal') !== null,
+    savesDocument: finalizeAllowed && savesDocument(control, caption.toLowerCase()),
   });
   control.click();
   return { ok: true };
+}
+
+function savesDocument(control: HTMLElement, caption: string): boolean {
+  const modal = control.closest('.modal');
+  return (
+    modal !== null &&
+    isFinalizeControl(control) &&
+    savingWords.test(caption) &&
+    !otherDeeds.test(caption) &&
+    !arrangements.test(`${titleOf(modal)} ${modal.id}`)
+  );
 }
 
 export function isFinalizeControl(control: HTMLElement): boolean {

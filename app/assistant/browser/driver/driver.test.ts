@@ -102,6 +102,20 @@ test('only the words of the user let it save, and a "don\'t" does not', async ()
   assert.equal(await clicks(), 1);
 });
 
+test("the user's word for saving a document doesn't change where the company's money goes", async () => {
+  const form = (id: string, title: string) =>
+    show(`<div class="modal" id="${id}" style="display: flex"><h2 class="modal-title">${title}</h2>
+      <button onclick="fetch('/api/${id}', { method: 'POST' }).catch(() => {})">Save</button></div>`);
+  await allowSave(true);
+  await form('gatewayConfigModal', 'Add Payment Gateway');
+  const clicked = use('click', { locator: 'Save' });
+  await page.locator('#assistantWriteModal').getByRole('button', { name: 'No', exact: true }).click();
+  assert.match((await clicked).error, /did not allow/);
+  await form('newInvoiceModal', 'New invoice');
+  assert.equal((await use('click', { locator: 'Save' })).ok, true);
+  assert.deepEqual(sent, ['POST /api/newInvoiceModal']);
+});
+
 test("a write is the assistant's until the page is at rest and the user goes on by themselves", async () => {
   await show(
     `<section class="content-section" id="trips"><h1 class="content-title">Trips</h1><button id="go">Go</button><button id="mine">Mine</button></section>`,

@@ -79,19 +79,20 @@ export async function atWork<Answer extends object>(work: () => Answer | Promise
   userWentOn = false;
   const { activeElement } = document;
   const known = new Set(refusals());
+  let answer: Answer;
   try {
-    const answer = await work();
-    const atRest = pageAtRest().finally(() => (toolsAtWork -= 1));
-    await Promise.race([atRest, new Promise((resolve) => setTimeout(resolve, patienceMs))]);
-    const complaint = findComplaint(known, activeElement);
-    // Whoever types in the chat goes on there, and no list stays open below a field that a click has chosen.
-    if (!userWentOn && activeElement instanceof HTMLElement && !document.querySelector('.question'))
-      activeElement.focus({ preventScroll: true });
-    return { ...answer, ...outcome(), ...complaint };
+    answer = await work();
   } catch (error) {
     toolsAtWork -= 1;
     throw error;
   }
+  const atRest = pageAtRest().finally(() => (toolsAtWork -= 1));
+  await Promise.race([atRest, new Promise((resolve) => setTimeout(resolve, patienceMs))]);
+  const complaint = findComplaint(known, activeElement);
+  // Whoever types in the chat goes on there, and no list stays open below a field that a click has chosen.
+  if (!userWentOn && activeElement instanceof HTMLElement && !document.querySelector('.question'))
+    activeElement.focus({ preventScroll: true });
+  return { ...answer, ...outcome(), ...complaint };
 }
 
 const refusals = () => document.querySelectorAll('.notice-error .notice-text');
