@@ -1,4 +1,5 @@
 // Speaks a short text with the voice of a character: through the installation's own key for the speech service, else through the maker's.
+import { limitRequests } from '../../../admin/server/attempts.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { type CloudAnswer, callCloud, fetchWithRetry, isKnownToCloud } from '../../../frame/server/cloud.ts';
 import { refuseInDemo } from '../../../frame/server/demo.ts';
@@ -9,6 +10,8 @@ import { cloudVoices } from '../../common/characters.ts';
 
 const allowedVoices = new Set(Object.values(cloudVoices));
 const longestText = 1000;
+/** An answer of the assistant has a handful, and the installation pays for each. */
+const mostTexts = 200;
 
 export const speechRoutes: Route[] = [
   { method: 'GET', path: '/api/ai/speech-model', handle: () => ({ url: speechModelUrl() }) },
@@ -16,7 +19,7 @@ export const speechRoutes: Route[] = [
     method: 'POST',
     path: '/api/ai/tts',
     writes: 'viewersToo',
-    async handle({ body, reply }) {
+    async handle({ body, reply, user }) {
       const { voice, rate = 1, ...fields } = fieldsOf(body);
       const text = String(fields.text ?? '')
         .trim()
@@ -26,6 +29,7 @@ export const speechRoutes: Route[] = [
       const ownKey = process.env.AZURE_SPEECH_KEY;
       if (!ownKey && !(await isKnownToCloud()))
         throw forbidden('The included voice service is not available on this installation.');
+      await limitRequests([{ key: `speech for user ${user.id}`, most: mostTexts }]);
       const stop = new AbortController();
       reply.raw.on('close', () => stop.abort());
       const speaking = ownKey

@@ -1,5 +1,6 @@
 // One step of a question: the page sends the whole conversation and gets the model's answer. Nothing is kept between steps.
 import { PassThrough, type Readable } from 'node:stream';
+import { limitRequests } from '../../../admin/server/attempts.ts';
 import { askLanguageModel, getAgentConfig, usesOwnKey } from '../../../frame/server/language-model.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { CompanyCall, Route } from '../../../frame/server/routes.ts';
@@ -8,6 +9,9 @@ import { agentScopeBlock } from './scope.ts';
 /** Longest answers, in tokens. */
 const usualAnswer = 1500;
 const fullChatAnswer = 4096;
+
+/** Far more than people ask in five minutes. Anybody may register here, and the installation pays for each answer. */
+const mostTurns = 200;
 
 const pieceType = 'application/x-ndjson';
 
@@ -24,9 +28,10 @@ export const turnRoutes: Route[] = [
   },
 ];
 
-async function takeTurn({ body, reply }: CompanyCall, onText?: (piece: string) => void) {
+async function takeTurn({ body, reply, user }: CompanyCall, onText?: (piece: string) => void) {
   const { messages, system, tools, is_new_turn } = body;
   if (!Array.isArray(messages) || messages.length === 0) throw badRequest('messages array is required');
+  await limitRequests([{ key: `assistant of user ${user.id}`, most: mostTurns }]);
   const config = await getAgentConfig();
   const hasOwnKey = usesOwnKey(config);
   const isFullChat = hasOwnKey && config.general_chat;

@@ -4,6 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { startBankCloud } from '../../../../tools/testing/bank-cloud.ts';
 import { startLanguageModel } from '../../../../tools/testing/language-model.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
+import { query } from '../../../frame/server/database.ts';
 
 const server = await startTestServer();
 const owner = await server.register();
@@ -34,6 +35,9 @@ test('members ask, viewers too, and the installation decides what may be talked 
   await books.post('/api/ai/agent-turn', { messages });
   assert.match(model.asked.at(-1)!.system!, /^\n\nFULL CHAT: /);
   assert.equal(model.asked.at(-1)!.max_tokens, 4096);
+  await query('UPDATE attempt_counters SET attempts = 200 WHERE key = $1', [`assistant of user ${viewer.userId}`]);
+  assert.equal((await viewer.post('/api/ai/agent-turn', { messages })).status, 429);
+  assert.equal((await books.post('/api/ai/agent-turn', { messages })).status, 200, 'Nobody else is held up');
   const contractor = await books.addMember('contractor');
   assert.equal((await contractor.post('/api/ai/agent-turn', { messages })).status, 403);
 });
