@@ -1,5 +1,6 @@
 // The one conversation between the firm and all people of a company. A message is read as soon as anybody of the other side has
 // seen the thread.
+import { limitRequests } from '../../../admin/server/attempts.ts';
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { query } from '../../../frame/server/database.ts';
@@ -70,10 +71,12 @@ export async function readThreadOfClient({ firmClient: { companyId } }: ClientCa
 
 export const countUnreadOfClient = ({ firmClient }: ClientCall) => countUnread(firmClient.companyId, 'accountant');
 
-export function sendFromClient(call: ClientCall) {
+/** Both sides read the whole thread each time, so nobody may fill it without end. */
+export async function sendFromClient(call: ClientCall) {
   const text = readText(fieldsOf(call.body).message);
   if (!text) throw badRequest('Message is required');
   const { companyId, userId, clientName, email } = call.firmClient;
+  await limitRequests([{ key: `messages of client ${userId}`, most: 60 }]);
   const name = clientName || email;
   return storeMessage(companyId, formOf(call), { side: 'client', senderId: userId, name, text });
 }

@@ -98,7 +98,8 @@ export async function notifyOfDocument(call: FirmCall) {
 /** Mail servers turn away senders with many connections at once, and one after the other takes too long. */
 const sentAtOnce = 5;
 
-async function sendToClients({ companyId, body }: FirmCall, subject: string, firmName: string, notice: Notice) {
+async function sendToClients({ companyId, user, body }: FirmCall, subject: string, firmName: string, notice: Notice) {
+  await limitRequests([{ key: `client notices by user ${user.id}`, most: 60 }]);
   const { rows } = await query<{ email: string }>(
     `SELECT email FROM firm_portal_users
      WHERE company_id = $1 AND is_active AND ($2::text IS NULL OR lower(email) = lower($2)) ORDER BY id`,
