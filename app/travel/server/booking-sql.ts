@@ -3,10 +3,12 @@ import { dayInMonth, isCalendarDate } from '../../frame/common/dates.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import { usualAgentPercent } from '../common/shares.ts';
 
-const percentSql = `COALESCE(booking.agent_commission_percent, ${usualAgentPercent})`;
+export const percentSql = `COALESCE(booking.agent_commission_percent, ${usualAgentPercent})`;
 
-/** The agent's share of the row `booking`. */
-export const agentShareSql = `round(booking.commission_amount * ${percentSql} / 100, 2)`;
+/** So much percent of the commission of the row `booking`. */
+export const shareSql = (percent: string): string => `round(booking.commission_amount * ${percent} / 100, 2)`;
+
+export const agentShareSql = shareSql(percentSql);
 
 export const houseKeepSql = `round(booking.commission_amount - booking.commission_amount * ${percentSql} / 100, 2)`;
 

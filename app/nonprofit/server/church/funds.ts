@@ -10,11 +10,11 @@ import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { type Columns, updateRow } from '../../../frame/server/rows.ts';
 import { readSwitch } from '../../../frame/server/switches.ts';
+import { incomeTypes } from '../../../ledger/common/account-types.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
 import type { Fund, ListedFund } from '../../common/church.ts';
-import { isIncomeType } from '../gifts/contributions.ts';
-import { daysOfYear } from '../gifts/donors.ts';
 import { insertRestriction } from '../restrictions/restrictions.ts';
+import { daysOfYear } from '../years.ts';
 
 interface NewFund {
   name: string;
@@ -152,7 +152,7 @@ async function requireIncomeAccount(client: Runner, companyId: number, id: numbe
     [id, companyId],
   );
   if (!rows[0]) throw badRequest('Income account not found');
-  if (!isIncomeType(rows[0].account_type)) throw badRequest('A fund must post to an Income account');
+  if (!incomeTypes.includes(rows[0].account_type)) throw badRequest('A fund must post to an Income account');
   return id!;
 }
 

@@ -5,7 +5,7 @@ import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToNumber, sumCents, toCents } from '../../../frame/common/money.ts';
 import { database } from '../../../frame/server/database.ts';
 import type { GivingByFund, GivingSummary, LapsedMember } from '../../common/giving-reports.ts';
-import { daysOfYear } from '../gifts/donors.ts';
+import { daysOfYear } from '../years.ts';
 
 interface MonthlyGiving {
   month: string;

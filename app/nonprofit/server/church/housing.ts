@@ -9,7 +9,7 @@ import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readReference } from '../../../frame/server/routes.ts';
 import { type Columns, holdRecord, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import { type HousingAllowance, type HousingEstimate, homeTypes, isLateResolution } from '../../common/commitments.ts';
-import { readYear } from '../gifts/donors.ts';
+import { readYear } from '../years.ts';
 
 export async function readAllowances(companyId: number, year: number | null): Promise<HousingEstimate[]> {
   const { rows } = await database.query<HousingAllowance>(

@@ -8,7 +8,8 @@ import { type Columns, insertRow } from '../../../frame/server/rows.ts';
 import { readSwitch } from '../../../frame/server/switches.ts';
 import type { Member, MemberGift } from '../../common/church.ts';
 import { type Donor, deliveries, donorTypes, MEMBER_STATUSES } from '../../common/gifts.ts';
-import { contactTexts, daysOfYear, givingSql, saveDonor } from '../gifts/donors.ts';
+import { contactTexts, givingSql, saveDonor } from '../gifts/donors.ts';
+import { daysOfYear } from '../years.ts';
 
 export async function readMembers(
   companyId: number,

@@ -8,7 +8,7 @@ import { database, type Runner, type Transaction, transaction } from '../../../f
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId, readReference } from '../../../frame/server/routes.ts';
 import { insertRow, requireOwn } from '../../../frame/server/rows.ts';
-import { isIncomeStatementType } from '../../../ledger/common/account-types.ts';
+import { incomeTypes, isIncomeStatementType } from '../../../ledger/common/account-types.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { payrollOwner } from '../../../ledger/common/pay-readers.ts';
 import { postOnce } from '../../../ledger/server/journal/balances.ts';
@@ -106,11 +106,9 @@ async function requireAccounts(
   const typeOf = (id: number) => rows.find((account) => account.id === id)!.account_type;
   if (isIncomeStatementType(typeOf(depositId)))
     throw badRequest('The money has to go to a bank account or other asset');
-  if (!isIncomeType(typeOf(incomeId))) throw badRequest('A gift must post to an Income account');
+  if (!incomeTypes.includes(typeOf(incomeId))) throw badRequest('A gift must post to an Income account');
   return [depositId, incomeId];
 }
-
-export const isIncomeType = (type: string): boolean => type === 'Income' || type === 'Other Income';
 
 async function recordGoods(
   client: Transaction,

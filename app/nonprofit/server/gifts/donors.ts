@@ -8,6 +8,7 @@ import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { type Columns, holdRecord, insertRow, updateRow } from '../../../frame/server/rows.ts';
 import { readSwitch } from '../../../frame/server/switches.ts';
 import type { Donor, ListedDonor } from '../../common/gifts.ts';
+import { daysOfYear } from '../years.ts';
 
 /** Given by each donor of the company $1 from the day $2 to $3: `donor_id`, `total` of the money and `gifts` of all kinds. */
 export const givingSql = `
@@ -15,15 +16,6 @@ export const givingSql = `
   FROM contribution_details
   WHERE company_id = $1 AND contribution_date BETWEEN $2 AND $3 AND NOT is_voided
   GROUP BY donor_id`;
-
-export const daysOfYear = (year: number | null): [string, string] =>
-  year === null ? ['-infinity', 'infinity'] : [`${year}-01-01`, `${year}-12-31`];
-
-/** A calendar year as queries and bodies carry it, or null. */
-export function readYear(value: unknown): number | null {
-  const year = /^\s*\d{4}\s*$/.test(String(value ?? '')) ? Number(value) : 0;
-  return year >= 1900 ? year : null;
-}
 
 export async function readDonors(
   client: Runner,

@@ -2,8 +2,9 @@ import { authorOf } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import { created, type Route } from '../../../frame/server/routes.ts';
 import { validId } from '../restrictions/restriction-routes.ts';
+import { readYear } from '../years.ts';
 import { attributeEntry, deleteContribution, findContribution, recordContribution } from './contributions.ts';
-import { createDonor, readDonors, readYear, removeDonor, updateDonor } from './donors.ts';
+import { createDonor, readDonors, removeDonor, updateDonor } from './donors.ts';
 
 export const giftRoutes: Route[] = [
   {

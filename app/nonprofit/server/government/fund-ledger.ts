@@ -6,7 +6,7 @@ import { isIncomeSection, sectionOf } from '../../../reports/common/sections.ts'
 import { sumAccounts } from '../../../reports/server/engine/account-sums.ts';
 import { type ReportAccount, readReportAccounts } from '../../../reports/server/engine/report-accounts.ts';
 import type { FundActivity, FundActivityRow, FundBalanceRow, FundBalanceSheet } from '../../common/fund-statements.ts';
-import { accrualScope } from '../reports/activities.ts';
+import { accrualScope } from '../reports/accrual-scope.ts';
 
 type AccountClass = 'assets' | 'liabilities' | 'fundBalance' | 'revenues' | 'expenditures';
 

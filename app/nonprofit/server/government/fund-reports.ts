@@ -17,7 +17,7 @@ import type {
   OpenEncumbrances,
   OperatingStatement,
 } from '../../common/fund-statements.ts';
-import { accrualScope } from '../reports/activities.ts';
+import { accrualScope } from '../reports/accrual-scope.ts';
 import { requireFund } from './fund-groups.ts';
 import { _computeFundActivity, _computeFundBalanceSheet } from './fund-ledger.ts';
 import { dayOf, periodOf } from './report-dates.ts';

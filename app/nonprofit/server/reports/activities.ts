@@ -5,16 +5,12 @@ import type { Runner } from '../../../frame/server/database.ts';
 import { expenseTypes, incomeTypes } from '../../../ledger/common/account-types.ts';
 import { type AccountSums, sumAccounts } from '../../../reports/server/engine/account-sums.ts';
 import { readReportAccounts } from '../../../reports/server/engine/report-accounts.ts';
-import {
-  type ReportCall,
-  type ReportScope,
-  readPeriod,
-  readScope,
-} from '../../../reports/server/engine/report-scope.ts';
+import { type ReportCall, type ReportScope, readPeriod } from '../../../reports/server/engine/report-scope.ts';
 import { reportSnapshot } from '../../../reports/server/engine/report-snapshot.ts';
 import type { Split, SplitRow, StatementOfActivities } from '../../common/statements.ts';
 import { netAssetClassSql } from '../restrictions/net-asset-accounts.ts';
 import { isReleaseSql, restrictedEntriesSql } from '../restrictions/restriction-balances.ts';
+import { accrualScope } from './accrual-scope.ts';
 import { readNetAssets } from './net-assets.ts';
 
 /** In cents. */
@@ -88,10 +84,6 @@ const rowOf = ({ parts, ...account }: Omit<SplitRow, keyof Split> & { parts: Par
   ...account,
   ...splitOf(parts),
 });
-
-/** These statements know no other basis and no filters. */
-export const accrualScope = (companyId: number): ReportScope =>
-  readScope({ companyId, query: { accountingMethod: 'accrual' }, body: undefined }, 'accrual');
 
 const restrictedScope = (scope: ReportScope): ReportScope => ({
   ...scope,

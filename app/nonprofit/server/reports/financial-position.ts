@@ -8,7 +8,7 @@ import { type ReportCall, readReportDate } from '../../../reports/server/engine/
 import { reportSnapshot } from '../../../reports/server/engine/report-snapshot.ts';
 import { type NetAssetClass, netAssetClasses } from '../../common/net-assets.ts';
 import type { FinancialPositionRow, NetAssets, StatementOfFinancialPosition } from '../../common/statements.ts';
-import { accrualScope } from './activities.ts';
+import { accrualScope } from './accrual-scope.ts';
 import { readNetAssets } from './net-assets.ts';
 
 export function financialPositionHandler(call: ReportCall): Promise<StatementOfFinancialPosition> {

@@ -5,7 +5,7 @@ import { sumAccounts } from '../../../reports/server/engine/account-sums.ts';
 import { type ReportCall, readPeriod } from '../../../reports/server/engine/report-scope.ts';
 import { reportSnapshot } from '../../../reports/server/engine/report-snapshot.ts';
 import { type FunctionalExpenses, type FunctionalTotals, functions } from '../../common/statements.ts';
-import { accrualScope } from './activities.ts';
+import { accrualScope } from './accrual-scope.ts';
 
 interface ExpenseAccount {
   accountId: number;

@@ -3,8 +3,8 @@ import { centsToNumber, sumCents, toCents } from '../../../frame/common/money.ts
 import { database } from '../../../frame/server/database.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 import type { Contribution, Donor } from '../../common/gifts.ts';
-import { daysOfYear } from '../gifts/donors.ts';
 import { type Letterhead, orgLetterhead } from '../papers/org-paper.ts';
+import { daysOfYear } from '../years.ts';
 
 export interface StatementGift extends Contribution {
   fund_name: string | null;

@@ -2,7 +2,7 @@
 import { centsToNumber, sumCents, toCents } from '../../../frame/common/money.ts';
 import { database } from '../../../frame/server/database.ts';
 import type { PreviewedDonor, StatementPreview, StatementRun } from '../../common/contribution-statements.ts';
-import { daysOfYear } from '../gifts/donors.ts';
+import { daysOfYear } from '../years.ts';
 
 /** Donors with gifts in the year, those put aside as well. A gift of goods counts whatever the least amount is. */
 export async function previewStatements(companyId: number, year: number, leastCents = 0): Promise<StatementPreview> {

@@ -4,7 +4,7 @@ import { authorOf } from '../../../frame/server/audit.ts';
 import { answerPdf } from '../../../frame/server/downloads.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { type Call, type Route, readId } from '../../../frame/server/routes.ts';
-import { readYear } from '../gifts/donors.ts';
+import { readYear } from '../years.ts';
 import { getContributionStatementData } from './statement-data.ts';
 import { sendStatements, statementFileName } from './statement-mails.ts';
 import { renderContributionStatementPdf } from './statement-pdf.ts';

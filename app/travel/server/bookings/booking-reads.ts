@@ -6,6 +6,7 @@ import { readId } from '../../../frame/server/routes.ts';
 import { journalFor } from '../../../ledger/server/journal/journal-view.ts';
 import type { DiagnosedBooking, DiagnosedEntry, ListedBooking } from '../../common/bookings.ts';
 import { agentShareSql, bookingNamesSql, expandMonthBound, houseKeepSql, reportDateSql } from '../booking-sql.ts';
+import { synthesisPhase } from '../history/synthesis.ts';
 
 type Query = Record<string, string | undefined>;
 
@@ -134,7 +135,7 @@ export async function diagnoseBookings(companyId: number) {
     `SELECT batch.id, batch_name, import_date AS created_at, batch.status, count(booking.id)::integer AS booking_count,
        COALESCE(sum(commission_amount), 0.00) AS total_commission
      FROM qb_import_batches batch LEFT JOIN travel_bookings booking ON synthesis_batch_id = batch.id
-     WHERE batch.company_id = $1 AND import_phase = 99
+     WHERE batch.company_id = $1 AND import_phase = ${synthesisPhase}
      GROUP BY batch.id ORDER BY import_date DESC, batch.id DESC LIMIT 10`,
     [companyId],
   );

@@ -4,8 +4,9 @@ import { database, transaction } from '../../../frame/server/database.ts';
 import { pathId, type Route } from '../../../frame/server/routes.ts';
 import { oneFile } from '../../../imports/server/import-routes.ts';
 import { fillGross, previewGross } from './gross.ts';
+import { previewSynthesis } from './proposals.ts';
 import { commitMerge, previewMerge, readCoverage } from './rep-merge.ts';
-import { commitSynthesis, listBatches, previewSynthesis, revertSynthesis } from './synthesis.ts';
+import { commitSynthesis, listBatches, revertSynthesis } from './synthesis.ts';
 
 /** Years of a busy agency. */
 const largeFile = 200 * 1024 * 1024;

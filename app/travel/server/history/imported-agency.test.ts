@@ -6,8 +6,8 @@ import { expectRefusal } from '../../../../tools/testing/refusal.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { query } from '../../../frame/server/database.ts';
 import type { BookingCluster } from '../../common/history.ts';
+import { percentOf } from './proposals.ts';
 import { resolveSalesRepName } from './rep-merge.ts';
-import { percentOf } from './synthesis.ts';
 
 const server = await startTestServer();
 const books = await (await server.register()).createCompany('Harbor Travel');

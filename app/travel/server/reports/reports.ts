@@ -2,8 +2,14 @@
 import { database } from '../../../frame/server/database.ts';
 import { type Route, readId } from '../../../frame/server/routes.ts';
 import type { AgentSales, SupplierSales } from '../../common/reports.ts';
-import { usualAgentPercent } from '../../common/shares.ts';
-import { bookingNamesSql, expandMonthBound, reportDateSql } from '../booking-sql.ts';
+import {
+  agentShareSql,
+  bookingNamesSql,
+  expandMonthBound,
+  percentSql,
+  reportDateSql,
+  shareSql,
+} from '../booking-sql.ts';
 
 type Query = Record<string, string | undefined>;
 
@@ -31,7 +37,7 @@ async function readAgentSales(companyId: number, query: Query): Promise<AgentSal
   const { rows } = await database.query<AgentSales>(
     `SELECT agent.name AS agent_name, agent.initials AS agent_initials, ${countsSql},
        COALESCE(sum(commission_amount), 0.00) AS total_commission,
-       COALESCE(sum(round(commission_amount * agent_commission_percent / 100, 2)), 0.00) AS agent_owed
+       COALESCE(sum(${shareSql('agent_commission_percent')}), 0.00) AS agent_owed
      FROM travel_bookings booking LEFT JOIN sales_reps agent ON agent.id = booking.sales_rep_id
      WHERE ${inRangeSql} GROUP BY agent.name, agent.initials ORDER BY agent_owed DESC, agent_name`,
     [companyId, ...rangeOf(query)],
@@ -39,15 +45,12 @@ async function readAgentSales(companyId: number, query: Query): Promise<AgentSal
   return rows;
 }
 
-const percentSql = `COALESCE(agent_commission_percent, ${usualAgentPercent})`;
-const shareSql = (percent: string) => `round(commission_amount * ${percent} / 100, 2)::text`;
-
 /** Up to 80 % of a commission are the agent's base, what goes beyond it a bonus. Each is rounded by itself. */
 const statementSql = `
   SELECT booking.id, booking_reference, commission_period, travel_end, ${reportDateSql} AS report_date,
     ${bookingNamesSql.columns}, status = 'void' AS is_void, commission_amount::text, agent_commission_percent::text,
-    ${shareSql(`least(${percentSql}, 80)`)} AS base_payable, ${shareSql(`greatest(${percentSql} - 80, 0)`)} AS bonus_payable,
-    ${shareSql(percentSql)} AS total_payable
+    ${shareSql(`least(${percentSql}, 80)`)}::text AS base_payable,
+    ${shareSql(`greatest(${percentSql} - 80, 0)`)}::text AS bonus_payable, ${agentShareSql}::text AS total_payable
   FROM travel_bookings booking ${bookingNamesSql.joins}
   WHERE ${inRangeSql} AND ($4::integer IS NULL OR booking.sales_rep_id = $4)`;
 
