@@ -216,6 +216,19 @@ test('what is locked, settled or reconciled keeps its amounts, and the booking s
   assert.deepEqual(await send(`/api/travel/bookings/${other.id}`, form, 'patch'), first);
 });
 
+test('a closed year opens again for a new percent, and not for a new reference', async () => {
+  const { send, books, ann, book, commissions } = await openAgency('Closed');
+  const { id } = await book({ commission_amount: 100, commission_period: '2025-05-01' });
+  assert.equal((await books.post('/api/accounting/close-year', { fiscalYearEnd: '2025-12-31' })).status, 200);
+  const closed = [100, 80];
+  assert.deepEqual(await commissions(), [...closed, 0, 0]);
+  const renamed = await send(`/api/travel/bookings/${id}`, { booking_reference: 'B-2' }, 'patch');
+  assert.deepEqual([renamed.reopenedYears, await commissions()], [[], [...closed, 0, 0]]);
+  const percent = { default_commission_percent: 90, apply_pct_to_unpaid_bookings: true };
+  const { reopenedYears, bookings_updated } = await send(`/api/sales-reps/${ann.id}`, percent, 'patch');
+  assert.deepEqual([reopenedYears.length, bookings_updated, await commissions()], [1, 1, [100, 90, 100, 90]]);
+});
+
 test('lists, summaries and reports agree on months, shares and void trips', async () => {
   const { books, send, get, ann, cruises, book, receive } = await openAgency('Lists');
   const dimension = (await get('/api/travel/bootstrap')).supplier_dimension_id;

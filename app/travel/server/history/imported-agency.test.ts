@@ -202,6 +202,8 @@ test('two years become bookings, are taken back, and become the same bookings ag
 
   const kept = await send(`/api/qb-import/booking-synthesis/revert/${again.batch_id}`, {});
   assert.deepEqual([kept.reverted, kept.kept], [2, 2]);
+  const [batch] = await get('/api/qb-import/booking-synthesis/batches');
+  assert.deepEqual([batch.status, batch.active_booking_count], ['completed', 2], 'What was kept can still be reverted');
   const undo = `/api/qb-import-batches/${run.batchId}`;
   await expectRefusal(books.delete(undo), 409, /Commissions of 2 bookings made of this import/);
   for (const { id } of await get('/api/travel/payouts')) await send(`/api/travel/payouts/${id}/void`, {});

@@ -130,14 +130,18 @@ export interface Reverted {
   kept: number;
 }
 
-/** Deletes the bookings of the batch. Entries and their reps stay, so that the bookings can be made again. */
+/**
+ * Deletes the bookings of the batch. Entries and their reps stay, so that the bookings can be made again. As long as some are kept,
+ * the batch stays on the list: they can go once their payments were taken back.
+ */
 export async function revertSynthesis(client: Transaction, author: Author, batchId: number): Promise<Reverted> {
   const { companyId, actor } = author;
   const { settled, free } = await holdBookings(client, companyId, batchId, 'synthesis_batch_id = $2');
   await client.query('DELETE FROM travel_bookings WHERE id = ANY ($1)', [free]);
   const { rowCount } = await client.query(
-    `UPDATE qb_import_batches SET status = 'rolled_back' WHERE id = $1 AND company_id = $2 AND import_phase = ${synthesisPhase}`,
-    [batchId, companyId],
+    `UPDATE qb_import_batches SET status = CASE WHEN $3 THEN 'rolled_back' ELSE status END
+     WHERE id = $1 AND company_id = $2 AND import_phase = ${synthesisPhase}`,
+    [batchId, companyId, settled.length === 0],
   );
   if (rowCount === 0) throw notFound('This batch is no longer there');
   const summary = `Reverted ${countOf(free.length, 'synthesized booking')}`;
