@@ -98,11 +98,11 @@ async function save(request_key: string): Promise<unknown> {
       amounts.map((name) => [name, centsToDecimal(readAmountField(lines.fieldIn(line, name)) ?? 0)]),
     ),
   }));
-  const created = await saveToBooks<any>('POST', `/api/construction/jobs/${jobId}/pay-apps`, {
+  const created = await saveToBooks<CreatedPayApp>('POST', `/api/construction/jobs/${jobId}/pay-apps`, {
     ...{ request_key, period_to: field('cnPaPeriod').value || todayLocal(), lines: schedule },
   });
   if (!created) return false;
-  const { pay_app, invoice, net_due, retainage_withheld } = created as CreatedPayApp;
+  const { pay_app, invoice, net_due, retainage_withheld } = created;
   showNotice(
     `Pay App #${pay_app.application_number} created — invoice ${invoice.invoice_number} drafted for ${formatCurrency(net_due)} (retainage ${formatCurrency(retainage_withheld)} withheld)`,
     'success',

@@ -1,5 +1,6 @@
 // Children in care, what their families owe, and what they have paid, as server and page tell each other of it. Amounts in rows
 // are decimals as text; what was worked out from several rows is a number.
+import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 
 export interface PsSettings {
   sibling_discount_percent: string;
@@ -113,6 +114,7 @@ export interface TuitionRun {
   failures: { customer_id: number; customer_name: string; kind: string; error: string }[];
   to_create: number;
   total: number;
+  reopenedYears: ReopenedYear[];
 }
 
 export interface Family {

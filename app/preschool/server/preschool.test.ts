@@ -248,3 +248,16 @@ test('a child that comes after its agency was billed is named, since no later ru
     ],
   );
 });
+
+test('tuition for a closed year asks before it reopens that, and names it afterwards', async () => {
+  const family_customer_id = await customer('Old Family');
+  await enroll({ family_customer_id, first_name: 'Ida', tuition_override: 100, start_date: '2025-11-01' });
+  const post = (month: string, agreed = '') =>
+    books.post(`/api/preschool/tuition-run?agreed=${agreed}`, { month, preview: false, status: 'unpaid' });
+  assert.equal((await post('2025-11')).body.created.length, 1);
+  assert.equal((await books.post('/api/accounting/close-year', { fiscalYearEnd: '2025-12-31' })).status, 200);
+  const asked = await post('2025-12');
+  assert.deepEqual([asked.status, asked.body.closedYears.length], [409, 1]);
+  const { created, reopenedYears } = (await post('2025-12', '2025-12-31')).body;
+  assert.deepEqual([created.length, reopenedYears.map((each: any) => each.fiscalYearEnd)], [1, ['2025-12-31']]);
+});

@@ -1,5 +1,6 @@
 // Deals of brokers and how their commission is parted, as server and page work it out alike. Amounts in rows are decimals as text.
 import { centsToNumber, sumPercentages, toCents } from '../../frame/common/money.ts';
+import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 
 export const dealSides = ['listing', 'buyer', 'dual'] as const;
 export const dealStatuses = { pending: 'Pending', closed: 'Closed', fell_through: 'Fell through' } as const;
@@ -53,6 +54,16 @@ export interface ListedDeal extends Deal {
   commission_open: number;
   split: DealSplit;
 }
+
+/** After a step that posts. */
+export interface DealStep {
+  id: number;
+  success: true;
+  transaction_id: number;
+  reopenedYears: ReopenedYear[];
+}
+
+export type ReceivedCommission = DealStep & Pick<ListedDeal, 'commission_open'>;
 
 export interface Pipeline {
   from: string;

@@ -54,6 +54,11 @@ export interface ListedLease extends Lease {
   lease_deposit: number;
 }
 
+export interface BilledRent {
+  id: number;
+  invoice: { id: number; invoice_number: string };
+}
+
 export interface SettledLease {
   id: number;
   deductions_kept: number;

@@ -115,6 +115,6 @@ export async function lfVoidEntry(entryId: number): Promise<void> {
   });
   if (!reason?.trim()) return;
   const body = { entry_id: entryId, reason: reason.trim(), request_key: newRequestKey() };
-  const voided = await saveToBooks<any>('POST', '/api/trust/void', body);
+  const voided = await saveToBooks<{ reversal_transaction_id: number | null }>('POST', '/api/trust/void', body);
   if (voided) showNotice(`Entry voided${voided.reversal_transaction_id ? ' (GL reversed)' : ''}`, 'success');
 }

@@ -57,9 +57,13 @@ export async function matterOptionsFor(customerId: number | null, selectId: stri
 }
 
 /** Sends a posting of clients' money; null when the user would rather not. */
-async function post<Posted = TrustPosted>(kind: string, requestKey: string, body: object): Promise<Posted | null> {
+async function post<Posted extends object = TrustPosted>(
+  kind: string,
+  requestKey: string,
+  body: object,
+): Promise<Posted | null> {
   const posting = { trust_account_id: await activeAccount(), ...body, request_key: requestKey };
-  return saveToBooks<any>('POST', `/api/trust/${kind}`, posting);
+  return saveToBooks<Posted>('POST', `/api/trust/${kind}`, posting);
 }
 
 /** False keeps the form open, with the notice of what is missing. */

@@ -2,7 +2,6 @@
 import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { RequestError } from '../../../frame/browser/request.ts';
-import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { type Ask, booksChanged, changeJournal } from './closed-year.ts';
 import { journalChanged } from './journal-changes.ts';
 
@@ -23,7 +22,7 @@ export interface BooksRecord {
  * has changed it; a refusal throws with the server's sentence. Lists and registers follow by themselves. `ask` puts the
  * questions elsewhere than into a dialog.
  */
-export async function saveToBooks<Answer extends { reopenedYears?: readonly ReopenedYear[] }>(
+export async function saveToBooks<Answer extends object>(
   method: 'POST' | 'PUT' | 'PATCH',
   path: string,
   body: BooksRecord,

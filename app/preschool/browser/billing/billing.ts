@@ -73,12 +73,12 @@ export async function psPreviewRun(): Promise<void> {
 /** As drafts to look through, or posted right away. */
 export async function psCommitRun(status: 'draft' | 'unpaid'): Promise<void> {
   if (!lastRun) return;
-  const run = await saveToBooks<any>('POST', '/api/preschool/tuition-run', {
+  const run = await saveToBooks<TuitionRun>('POST', '/api/preschool/tuition-run', {
     ...{ month: lastRun.month, preview: false, status, request_key: newRequestKey() },
   });
   if (!run) return;
-  lastRun = run as TuitionRun;
-  const { created, failures, label } = lastRun;
+  lastRun = run;
+  const { created, failures, label } = run;
   const done = `${countOf(created.length, 'tuition invoice')} created for ${label}`;
   showNotice(done, failures.length > 0 ? 'warning' : 'success');
   drawRun();

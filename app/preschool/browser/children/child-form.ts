@@ -1,4 +1,5 @@
 // The form for a child, and its first and last day.
+import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { field, selectOf } from '../../../frame/browser/form.ts';
@@ -93,7 +94,9 @@ async function fill(child: ListedChild | null): Promise<void> {
       .filter((plan) => isOffered(plan, child?.tuition_plan_id))
       .map((plan) => html`<option value=${plan.id}>${plan.name} — ${formatCurrency(plan.monthly_amount)}</option>`),
   ]);
-  for (const option of selectOf('psCdStatus').options) option.hidden = !child && option.value === 'withdrawn';
+  // Whoever leaves does so by `psWithdraw`, which asks for the last day: tuition is billed until then.
+  for (const option of selectOf('psCdStatus').options)
+    option.hidden = option.value === 'withdrawn' && child?.status !== 'withdrawn';
   const subsidy = child && Number(child.subsidy_monthly_amount) > 0 ? child.subsidy_monthly_amount : null;
   fillRecord(
     form,
@@ -112,7 +115,9 @@ async function save(request_key: string): Promise<unknown> {
     if (!(await confirmDialog({ title: 'Without tuition', message, confirmText: 'Continue' }))) return false;
   }
   if (edited) {
-    await request('PATCH', `/api/preschool/children/${edited.id}`, { ...child, updated_at: edited.updated_at });
+    const path = `/api/preschool/children/${edited.id}`;
+    const body = { ...child, updated_at: edited.updated_at };
+    if (!(await sendUnlessChanged(body, (sent) => request('PATCH', path, sent)))) return false;
     showNotice('Saved', 'success');
   } else {
     const body = { ...child, add_registration_fee, request_key };

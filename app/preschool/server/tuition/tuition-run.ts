@@ -9,6 +9,7 @@ import { type Transaction, transaction } from '../../../frame/server/database.ts
 import { badRequest, Question, Refusal } from '../../../frame/server/refusal.ts';
 import { ensureVerticalAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import type { SavedInvoice } from '../../../sales/common/invoices.ts';
 import { insertInvoice } from '../../../sales/server/invoices/invoices.ts';
 import type { TuitionRun } from '../../common/preschool.ts';
 import { type MonthInvoice, type MonthPlan, type PsAccount, planMonth } from './month-plan.ts';
@@ -42,25 +43,22 @@ export async function runTuition(author: Author, body: unknown): Promise<Tuition
       total: centsToNumber(totalCents),
       skip: isNothing({ ...invoice, totalCents }),
     })),
-    ...{ warnings: plan.warnings, created: [], failures: [], to_create: owed.length },
+    ...{ warnings: plan.warnings, created: [], failures: [], reopenedYears: [], to_create: owed.length },
     total: centsToNumber(owed.reduce((sum, { totalCents }) => sum + totalCents, 0)),
   };
-  if (isPreview || owed.length === 0) return run;
-  const ids = await transaction((client) => ensurePsAccounts(client, author.companyId));
+  if (isPreview) return run;
   run.status = status as TuitionRun['status'];
+  if (owed.length === 0) return run;
+  const ids = await transaction((client) => ensurePsAccounts(client, author.companyId));
   for (const invoice of owed) {
     const { customer_id, customer_name, kind } = invoice;
     try {
       const saved = await journalTransaction((client) =>
         billMonth(client, author, plan, invoice, ids, status as string),
       );
-      run.created.push({
-        invoice_id: saved.id,
-        invoice_number: saved.invoice_number,
-        customer_id,
-        customer_name,
-        kind,
-      });
+      const { id: invoice_id, invoice_number, reopenedYears } = saved;
+      run.created.push({ invoice_id, invoice_number, customer_id, customer_name, kind });
+      run.reopenedYears.push(...reopenedYears);
     } catch (error) {
       const refusal = error instanceof Question ? null : refusalOf(error);
       if (!refusal) throw error;
@@ -80,7 +78,7 @@ async function billMonth(
   { customer_id, customer_name, kind, lines, chargeIds }: MonthInvoice,
   accountIds: Record<PsAccount, number>,
   status: string,
-): Promise<{ id: number; invoice_number: string }> {
+): Promise<SavedInvoice> {
   const { companyId } = author;
   const saved = await insertInvoice(
     client,

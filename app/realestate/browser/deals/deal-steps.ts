@@ -16,15 +16,15 @@ import { centsToDecimal } from '../../../frame/common/money.ts';
 import { pickOperatingAccount } from '../../../law/browser/trust/operating-account.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import { toBooks } from '../../../ledger/browser/journal/to-books.ts';
-import type { ListedDeal } from '../../common/deals.ts';
+import type { DealStep, ListedDeal, ReceivedCommission } from '../../common/deals.ts';
 import { realEstateChanged } from '../changes.ts';
 import '../help-tips.ts';
 import { splitBox } from './split-box.ts';
 
 let dealId = 0;
 
-const take = (step: string, body: object, request_key: string) =>
-  saveToBooks<any>('POST', `/api/realestate/deals/${dealId}/${step}`, { ...body, request_key });
+const take = <Answer extends DealStep>(step: string, body: object, request_key: string) =>
+  saveToBooks<Answer>('POST', `/api/realestate/deals/${dealId}/${step}`, { ...body, request_key });
 
 const closing = mountModal({
   id: 'reCloseModal',
@@ -65,9 +65,9 @@ mountModal({
       ...{ deposit_account_id: field('reRcAccount').value, receipt_date: field('reRcDate').value || todayLocal() },
       amount: cents === null ? null : centsToDecimal(cents),
     };
-    const received = await take('receive-commission', body, requestKey);
+    const received = await take<ReceivedCommission>('receive-commission', body, requestKey);
     if (!received) return false;
-    const open = received.commission_open as number;
+    const { commission_open: open } = received;
     const difference = `${formatCurrency(Math.abs(open))} ${open > 0 ? 'less' : 'more'} than the commission`;
     showNotice(
       open === 0

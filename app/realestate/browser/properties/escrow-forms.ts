@@ -80,7 +80,7 @@ const escrow = mountModal({
       return false;
     }
     const reference = field('reEmRef').value.trim() || null;
-    const posted = await saveToBooks<any>('POST', `/api/trust/${way}`, {
+    const posted = await saveToBooks<TrustPosted>('POST', `/api/trust/${way}`, {
       ...{ trust_account_id: await activeAccount(), customer_id, amount: centsToDecimal(cents), request_key },
       entry_date: field('reEmDate').value || todayLocal(),
       ...(isDeposit
@@ -92,7 +92,7 @@ const escrow = mountModal({
         : { check_number: reference }),
     });
     if (!posted) return false;
-    const balance = formatCurrency((posted as TrustPosted).client_trust_balance);
+    const balance = formatCurrency(posted.client_trust_balance);
     showNotice(
       isDeposit ? `Earnest money in escrow — ${balance} held` : `Refunded — remaining balance ${balance}`,
       'success',

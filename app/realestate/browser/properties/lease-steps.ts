@@ -13,7 +13,7 @@ import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { readTrustAccounts } from '../../../law/browser/trust/active-account.ts';
 import { pickOperatingAccount } from '../../../law/browser/trust/operating-account.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
-import type { ListedLease, SettledLease } from '../../common/properties.ts';
+import type { BilledRent, ListedLease, SettledLease } from '../../common/properties.ts';
 import { realEstateChanged } from '../changes.ts';
 import '../help-tips.ts';
 
@@ -51,7 +51,7 @@ const collecting = mountModal({
         reference_number: field('reCdRef').value.trim() || null,
       },
     };
-    if (!(await saveToBooks<any>('POST', `/api/pm/leases/${leaseId}/collect-deposit`, { ...body, request_key })))
+    if (!(await saveToBooks('POST', `/api/pm/leases/${leaseId}/collect-deposit`, { ...body, request_key })))
       return false;
     showNotice('Security deposit in trust', 'success');
     void realEstateChanged();
@@ -102,7 +102,7 @@ const movingOut = mountModal({
       const amount = amountOf(`reMoAmount${place}`);
       return toCents(amount) ? [{ description: field(`reMoDesc${place}`).value.trim() || 'Deduction', amount }] : [];
     });
-    const settled = await saveToBooks<any>('POST', `/api/pm/leases/${leaseId}/refund-deposit`, {
+    const settled = await saveToBooks<SettledLease>('POST', `/api/pm/leases/${leaseId}/refund-deposit`, {
       ...{
         trust_account_id: selectOf('reMoTrust').value || null,
         operating_account_id: field('reMoOperating').value || null,
@@ -111,7 +111,7 @@ const movingOut = mountModal({
       request_key,
     });
     if (!settled) return false;
-    const { deductions_kept, refunded } = settled as SettledLease;
+    const { deductions_kept, refunded } = settled;
     showNotice(
       `Deposit settled — kept ${formatCurrency(deductions_kept)}, refunded ${formatCurrency(refunded)}. Lease ended.`,
       'success',
@@ -145,7 +145,10 @@ mountModal({
   },
   async save(request_key) {
     const month = field('reRiMonth').value;
-    const billed = await saveToBooks<any>('POST', `/api/pm/leases/${leaseId}/rent-invoice`, { month, request_key });
+    const billed = await saveToBooks<BilledRent>('POST', `/api/pm/leases/${leaseId}/rent-invoice`, {
+      month,
+      request_key,
+    });
     if (!billed) return false;
     showNotice(
       `Draft rent invoice ${billed.invoice.invoice_number} created for ${month} — review and send it from the Invoice Center.`,

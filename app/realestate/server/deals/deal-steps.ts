@@ -11,21 +11,13 @@ import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { readDay } from '../../../frame/server/routes.ts';
 import { updateRow } from '../../../frame/server/rows.ts';
 import { requireOperatingAccount } from '../../../law/server/trust/invoice-payments.ts';
-import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { postEntry } from '../../../ledger/server/journal/journal.ts';
 import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
 import { voidEntry } from '../../../ledger/server/journal/void.ts';
 import { refuseIfReconciled } from '../../../ledger/server/reconciliation/reconciled-lock.ts';
-import { splitCents } from '../../common/deals.ts';
+import { type DealStep, type ReceivedCommission, splitCents } from '../../common/deals.ts';
 import { ensureReAccounts } from '../re-accounts.ts';
 import { type DealRow, holdDeal, openCommissionSql } from './deals.ts';
-
-export interface DealStep {
-  id: number;
-  success: true;
-  transaction_id: number;
-  reopenedYears: ReopenedYear[];
-}
 
 const ownerOf = (deal: DealRow) => ({ type: 'deal', id: deal.id });
 const commissionMemo = (deal: DealRow) => `Commission - ${deal.deal_number}`;
@@ -80,7 +72,7 @@ export async function receiveCommission(
   author: Author,
   id: number,
   body: unknown,
-): Promise<DealStep & { commission_open: number }> {
+): Promise<ReceivedCommission> {
   const fields = fieldsOf(body);
   if (isEmptyField(fields.deposit_account_id)) throw badRequest('deposit_account_id is required');
   const deal = await holdDeal(client, author.companyId, id);

@@ -10,7 +10,7 @@ import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts'
 import { amountColumn, readDay, readReference } from '../../../frame/server/routes.ts';
 import { holdRecord, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import { insertInvoice } from '../../../sales/server/invoices/invoices.ts';
-import type { Lease, ListedLease } from '../../common/properties.ts';
+import type { BilledRent, Lease, ListedLease } from '../../common/properties.ts';
 import { ensureReAccounts } from '../re-accounts.ts';
 import { heldDepositsSql } from './held-deposits.ts';
 
@@ -118,7 +118,7 @@ export async function readProperty(client: Transaction, lease: LeaseRow): Promis
 }
 
 /** Drafts the invoice of a month. The lease is locked, so a second try finds the first one's invoice. */
-export async function billRent(client: Transaction, author: Author, id: number, body: unknown) {
+export async function billRent(client: Transaction, author: Author, id: number, body: unknown): Promise<BilledRent> {
   const { companyId } = author;
   const { month } = fieldsOf(body);
   if (isEmptyField(month) || !/^\d{4}-(0[1-9]|1[0-2])$/.test(String(month)))
