@@ -1,12 +1,13 @@
 // The bills and hours behind a sum of a job. One that was tagged by mistake is taken off here.
-import { draw, html } from '../../frame/browser/draw.ts';
+import { draw, html, nothing } from '../../frame/browser/draw.ts';
 import { amountCell } from '../../frame/browser/figures.ts';
+import { formatNumber } from '../../frame/browser/format.ts';
 import { latest } from '../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
-import type { CostEntry, CostOfCode } from '../common/construction.ts';
+import { type CostEntry, type CostOfCode, mostCostEntries } from '../common/construction.ts';
 import { jobsChanged } from './changes.ts';
 
 let shown: { jobId: number; code: CostOfCode };
@@ -35,7 +36,8 @@ async function read(): Promise<void> {
     entries.length === 0
       ? html`<p class="text-muted">Nothing is tagged here any more.</p>`
       : html`<div class="table-wrap"><table class="table"><thead><tr><th class="col-date">Date</th><th>From</th><th class="roomy">What</th>
-          <th class="col-amount amount">Cost</th><th></th></tr></thead><tbody>${entries.map(entryRow)}</tbody></table></div>`,
+          <th class="col-amount amount">Cost</th><th></th></tr></thead><tbody>${entries.map(entryRow)}</tbody></table></div>
+        ${entries.length === mostCostEntries ? html`<p class="text-muted">These are the newest ${formatNumber(mostCostEntries, 0)}.</p>` : nothing}`,
   );
 }
 

@@ -53,6 +53,9 @@ export interface CostOfCode {
   entry_count: number;
 }
 
+/** So many bills and hours behind a sum are listed. */
+export const mostCostEntries = 1000;
+
 /** A bill or hours that are tagged to a job. */
 export interface CostEntry {
   kind: 'bill' | 'hours';

@@ -52,6 +52,8 @@ export interface ListedLease extends Lease {
   deposit_held: number;
   /** What was paid in for this lease and is still there. */
   lease_deposit: number;
+  /** Where that lies. */
+  deposit_account_id: number | null;
 }
 
 export interface BilledRent {

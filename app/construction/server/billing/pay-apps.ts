@@ -1,26 +1,17 @@
 // Applications for payment: what the owner of a job is asked for in a period, by its schedule of values. A part of it is
 // withheld until the job is done. Each application drafts an invoice for the rest, and goes when that goes.
-import { holdSeries } from '../../../documents/server/numbers.ts';
 import { readCents, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { formatDateOnPaper } from '../../../frame/common/dates.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
-import { centsToDecimal, centsToNumber, formatMoney, sumPercentages, toCents } from '../../../frame/common/money.ts';
+import { centsToDecimal, centsToNumber, formatMoney, sumPercentages } from '../../../frame/common/money.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { query, type Runner, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { insertRow } from '../../../frame/server/rows.ts';
-import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
-import { invoiceKind } from '../../../sales/server/invoices/invoice-kind.ts';
-import { insertInvoice } from '../../../sales/server/invoices/invoices.ts';
 import type { CreatedPayApp, PayApp, ScheduleLine } from '../../common/construction.ts';
 import { holdJob, type JobRow } from '../jobs/jobs.ts';
-
-/** What invoices of jobs credit. */
-export async function ensureCnAccounts(client: Transaction, companyId: number): Promise<{ contract_income: number }> {
-  const income = { name: 'Contract Revenue', type: 'Income', number: 4140, keepsNumber: true } as const;
-  return { contract_income: await findOrCreateAccount(client, companyId, income) };
-}
+import { insertJobInvoice } from './job-invoices.ts';
 
 export async function findLastPayApp(client: Runner, companyId: number, jobId: number): Promise<PayApp | undefined> {
   const { rows } = await client.query<PayApp>(
@@ -172,37 +163,4 @@ async function insertLines(
       amounts('stored'),
     ],
   );
-}
-
-interface JobInvoice {
-  notes: string;
-  due_date?: string;
-  lines: readonly { description: string; cents: number }[];
-}
-
-/** Drafts an invoice to the job's owner, whose lines credit Contract Revenue. */
-export async function insertJobInvoice(
-  client: Transaction,
-  author: Author,
-  job: JobRow,
-  { lines, ...header }: JobInvoice,
-): Promise<{ id: number; invoice_number: string }> {
-  await holdSeries(client, author.companyId, invoiceKind);
-  const accounts = await ensureCnAccounts(client, author.companyId);
-  const items = lines.map(({ description, cents }) => ({
-    ...{ description, quantity: 1, unit_price: centsToDecimal(cents), tax_rate: 0 },
-    account_id: accounts.contract_income,
-  }));
-  const draft = { ...header, customer_id: job.customer_id, invoice_date: todayLocal(), status: 'draft', items };
-  const { id, invoice_number } = await insertInvoice(client, author, draft, 'program');
-  return { id, invoice_number };
-}
-
-/** What the job's applications have withheld. */
-export async function readWithheld(client: Transaction, jobId: number): Promise<number> {
-  const { rows } = await client.query<{ withheld: string }>(
-    'SELECT COALESCE(sum(retainage_this_period), 0) AS withheld FROM cn_pay_apps WHERE job_id = $1',
-    [jobId],
-  );
-  return toCents(rows[0]!.withheld)!;
 }

@@ -8,7 +8,8 @@ import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { insertRow } from '../../../frame/server/rows.ts';
 import type { ReleasedRetainage } from '../../common/construction.ts';
 import { holdJob } from '../jobs/jobs.ts';
-import { findLastPayApp, insertJobInvoice, readWithheld } from './pay-apps.ts';
+import { insertJobInvoice } from './job-invoices.ts';
+import { findLastPayApp } from './pay-apps.ts';
 
 export async function releaseRetainage(
   client: Transaction,
@@ -35,6 +36,15 @@ export async function releaseRetainage(
   const summary = `Retainage released on ${job.job_number}: $${centsToDecimal(cents)} (invoice ${invoice.invoice_number})`;
   auditChange(client, companyId, actor, 'cn_job', jobId, 'update', summary);
   return { id: invoice.id, invoice, amount: centsToNumber(cents) };
+}
+
+/** What the job's applications have withheld. */
+async function readWithheld(client: Transaction, jobId: number): Promise<number> {
+  const { rows } = await client.query<{ withheld: string }>(
+    'SELECT COALESCE(sum(retainage_this_period), 0) AS withheld FROM cn_pay_apps WHERE job_id = $1',
+    [jobId],
+  );
+  return toCents(rows[0]!.withheld)!;
 }
 
 /** An application goes with its invoice, but only the last one of a job. The sentence says which invoice has to go first. */

@@ -6,10 +6,18 @@ import { containing, readChoices } from '../../../frame/server/filters.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId, readReference } from '../../../frame/server/routes.ts';
 import { requireOwn, updateRow } from '../../../frame/server/rows.ts';
-import { costSql } from '../../../law/server/billing/matter-costs.ts';
-import { workValueSql } from '../../../law/server/matters/matter-reads.ts';
+import { billCostSql } from '../../../purchases/server/bills/bill-kind.ts';
+import { workValueSql } from '../../../time/server/entries/entry-reads.ts';
 import { refuseOthers, type Timekeeper } from '../../../time/server/entries/time-entries.ts';
-import type { CostEntry, CostOfCode, Job, JobCosting, ListedJob, ListedPayApp } from '../../common/construction.ts';
+import {
+  type CostEntry,
+  type CostOfCode,
+  type Job,
+  type JobCosting,
+  type ListedJob,
+  type ListedPayApp,
+  mostCostEntries,
+} from '../../common/construction.ts';
 import { jobColumns, jobTables } from './jobs.ts';
 
 export async function listJobs(companyId: number, filters: Record<string, string | undefined>): Promise<ListedJob[]> {
@@ -17,7 +25,7 @@ export async function listJobs(companyId: number, filters: Record<string, string
     `SELECT ${jobColumns}, bills.cost + work.cost AS cost_to_date, billed AS billed_to_date,
        CASE WHEN release.id IS NULL THEN withheld ELSE 0 END AS retainage_held, applications AS pay_app_count
      FROM ${jobTables}
-       CROSS JOIN LATERAL (SELECT COALESCE(sum(${costSql}), 0) AS cost FROM bills bill WHERE cn_job_id = job.id) bills
+       CROSS JOIN LATERAL (SELECT COALESCE(sum(${billCostSql}), 0) AS cost FROM bills bill WHERE cn_job_id = job.id) bills
        CROSS JOIN LATERAL (SELECT COALESCE(sum(${workValueSql}), 0) AS cost FROM time_entries WHERE cn_job_id = job.id) work
        CROSS JOIN LATERAL (
          SELECT COALESCE(sum(this_period_total + materials_stored_total), 0) AS billed,
@@ -44,7 +52,7 @@ export function readCosting(companyId: number, id: number): Promise<JobCosting> 
       `SELECT cost_code.id AS cost_code_id, COALESCE(code, '—') AS code, COALESCE(name, 'Uncoded') AS name, COALESCE(cost_type, 'other') AS cost_type,
          sum(cost) AS cost, count(*) AS entry_count
        FROM (
-         SELECT cn_cost_code_id, ${costSql} AS cost FROM bills bill WHERE cn_job_id = $1
+         SELECT cn_cost_code_id, ${billCostSql} AS cost FROM bills bill WHERE cn_job_id = $1
          UNION ALL
          SELECT cn_cost_code_id, ${workValueSql} FROM time_entries WHERE cn_job_id = $1
        ) entry LEFT JOIN cn_cost_codes cost_code ON cost_code.id = cn_cost_code_id
@@ -61,8 +69,6 @@ export function readCosting(companyId: number, id: number): Promise<JobCosting> 
   });
 }
 
-const mostEntries = 1000;
-
 /** The single bills and hours behind a sum, the newest first. */
 export async function listCostEntries(
   companyId: number,
@@ -71,7 +77,7 @@ export async function listCostEntries(
 ): Promise<CostEntry[]> {
   const { rows } = await query<CostEntry>(
     `SELECT kind, id, date, name, details, cost FROM (
-       SELECT 'bill' AS kind, bill.id, bill_date AS date, vendor_name AS name, bill_number AS details, ${costSql} AS cost,
+       SELECT 'bill' AS kind, bill.id, bill_date AS date, vendor_name AS name, bill_number AS details, ${billCostSql} AS cost,
          cn_cost_code_id
        FROM bills bill LEFT JOIN vendors vendor ON vendor.id = vendor_id
        WHERE cn_job_id = $1 AND bill.company_id = $2
@@ -82,7 +88,7 @@ export async function listCostEntries(
          LEFT JOIN employees employee ON employee.id = entry.employee_id
        WHERE cn_job_id = $1 AND entry.company_id = $2
      ) entry
-     WHERE cn_cost_code_id IS NOT DISTINCT FROM $3 ORDER BY date DESC, kind, id DESC LIMIT ${mostEntries}`,
+     WHERE cn_cost_code_id IS NOT DISTINCT FROM $3 ORDER BY date DESC, kind, id DESC LIMIT ${mostCostEntries}`,
     [jobId, companyId, readId(codeId)],
   );
   return rows;

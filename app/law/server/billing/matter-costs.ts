@@ -6,12 +6,8 @@ import { query, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { decimalColumn, readReference } from '../../../frame/server/routes.ts';
 import { holdRecord, requireOwn, updateRow } from '../../../frame/server/rows.ts';
+import { billCostSql } from '../../../purchases/server/bills/bill-kind.ts';
 import type { MatterCost } from '../../common/billing.ts';
-
-/** What a row of `bills` has cost, in US dollars. Drafts and void bills have cost nothing. */
-export const costSql = `CASE
-  WHEN lower(bill.status COLLATE "C") IN ('draft', 'void', 'voided', 'cancelled') THEN 0
-  ELSE COALESCE(bill.base_currency_total, bill.total_amount, 0) END`;
 
 /** Percent that the client pays on top, with the row of `companies` beside it. */
 export const markupSql = `COALESCE(bill.markup_percent,
@@ -64,7 +60,7 @@ export async function listCosts(companyId: number, matterId: number): Promise<Ma
     `SELECT bill.id, bill_number, bill_date, bill.total_amount, cost_type, markup_percent, billable, billed_on_invoice_id,
        invoice_number AS billed_on_invoice_number, reimbursed_by_recovery_id, vendor_name,
        ${markupSql}::float8 AS effective_markup,
-       round(${costSql} * (1 + ${markupSql} / 100), 2)::float8 AS billable_amount
+       round(${billCostSql} * (1 + ${markupSql} / 100), 2)::float8 AS billable_amount
      FROM bills bill
        JOIN companies company ON company.id = bill.company_id
        LEFT JOIN vendors vendor ON vendor.id = bill.vendor_id

@@ -8,15 +8,17 @@ import type { Author } from '../../../frame/server/audit.ts';
 import { query, type Transaction } from '../../../frame/server/database.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
+import { billCostSql } from '../../../purchases/server/bills/bill-kind.ts';
 import { invoiceKind } from '../../../sales/server/invoices/invoice-kind.ts';
 import { insertInvoice } from '../../../sales/server/invoices/invoices.ts';
 import { type BillableEntry, claimHours, lineOfHours } from '../../../time/server/entries/billing.ts';
+import { workValueSql } from '../../../time/server/entries/entry-reads.ts';
 import type { BilledWork, WorkInProgress } from '../../common/billing.ts';
 import { billingMethods } from '../../common/matters.ts';
 import { ensureLawFirmAccounts } from '../law-accounts.ts';
-import { isUnbilledWorkSql, workValueSql } from '../matters/matter-reads.ts';
+import { isUnbilledWorkSql } from '../matters/matter-reads.ts';
 import { holdMatter } from '../matters/matters.ts';
-import { costSql, isOpenCostSql, markupSql } from './matter-costs.ts';
+import { isOpenCostSql, markupSql } from './matter-costs.ts';
 
 export async function listWorkInProgress(companyId: number, matterId: string | undefined): Promise<WorkInProgress[]> {
   const { rows } = await query<WorkInProgress>(
@@ -31,7 +33,7 @@ export async function listWorkInProgress(companyId: number, matterId: string | u
          FROM time_entries WHERE company_id = $1 AND matter_id IS NOT NULL AND ${isUnbilledWorkSql}
        ) entry GROUP BY matter_id
      ), cost AS (
-       SELECT matter_id, sum(${costSql} * (1 + ${markupSql} / 100)) AS value
+       SELECT matter_id, sum(${billCostSql} * (1 + ${markupSql} / 100)) AS value
        FROM bills bill JOIN companies company ON company.id = bill.company_id
        WHERE bill.company_id = $1 AND matter_id IS NOT NULL AND billable IS NOT FALSE AND ${isOpenCostSql}
        GROUP BY matter_id
@@ -107,7 +109,7 @@ async function readHours(client: Transaction, matterId: number) {
 /** Writing their lines marks them as billed. */
 async function holdCosts(client: Transaction, companyId: number, matterId: number): Promise<BillableCost[]> {
   const { rows } = await client.query<BillableCost>(
-    `SELECT bill.id, ${costSql} AS cost, ${markupSql} AS markup, cost_type,
+    `SELECT bill.id, ${billCostSql} AS cost, ${markupSql} AS markup, cost_type,
        concat_ws(' - ', to_char(bill_date, 'MM/DD/YYYY'), COALESCE(vendor_name, 'Cost'), NULLIF(bill_number, '')) AS description,
        (
          SELECT account_id FROM bill_items WHERE bill_id = bill.id AND account_id IS NOT NULL
@@ -115,7 +117,7 @@ async function holdCosts(client: Transaction, companyId: number, matterId: numbe
        ) AS account_id
      FROM bills bill JOIN companies company ON company.id = bill.company_id
        LEFT JOIN vendors vendor ON vendor.id = bill.vendor_id
-     WHERE bill.company_id = $1 AND matter_id = $2 AND billable IS NOT FALSE AND ${isOpenCostSql} AND ${costSql} > 0
+     WHERE bill.company_id = $1 AND matter_id = $2 AND billable IS NOT FALSE AND ${isOpenCostSql} AND ${billCostSql} > 0
      ORDER BY bill.id FOR NO KEY UPDATE OF bill`,
     [companyId, matterId],
   );

@@ -4,10 +4,10 @@ import { query } from '../../../frame/server/database.ts';
 import { readChoices } from '../../../frame/server/filters.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
+import { workValueSql } from '../../../time/server/entries/entry-reads.ts';
 import type { ListedMatter, MatterDetail } from '../../common/matters.ts';
 
-/** What a row of `time_entries` is worth, and which of them wait to be billed. */
-export const workValueSql = 'COALESCE(total_amount, hours * hourly_rate, 0)';
+/** Holds for a row of `time_entries` that waits to be billed. */
 export const isUnbilledWorkSql = 'billable AND NOT invoiced';
 
 /** Whether a matter's statute of limitations matters still. */

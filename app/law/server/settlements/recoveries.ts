@@ -9,8 +9,9 @@ import { query, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { readId, readReference } from '../../../frame/server/routes.ts';
 import { insertRow } from '../../../frame/server/rows.ts';
+import { billCostSql } from '../../../purchases/server/bills/bill-kind.ts';
 import type { ListedRecovery, Recovery } from '../../common/billing.ts';
-import { costSql, isOpenCostSql } from '../billing/matter-costs.ts';
+import { isOpenCostSql } from '../billing/matter-costs.ts';
 
 /** For wrong figures. What was paid out by them is taken back first, in the trust ledger. */
 export async function deleteRecovery(client: Transaction, { companyId, actor }: Author, id: number): Promise<void> {
@@ -106,7 +107,7 @@ interface OpenCost {
  */
 async function readOpenCosts(client: Transaction, matterId: number): Promise<OpenCost[]> {
   const { rows } = await client.query<{ id: number; cost: string }>(
-    `SELECT id, ${costSql} AS cost FROM bills bill
+    `SELECT id, ${billCostSql} AS cost FROM bills bill
      WHERE matter_id = $1 AND cost_type = 'hard' AND ${isOpenCostSql} AND NOT EXISTS (
        SELECT FROM contingency_recovery_costs own JOIN contingency_recoveries recovery ON recovery.id = own.recovery_id
        WHERE own.bill_id = bill.id AND recovery.status = 'pending' AND NOT EXISTS (

@@ -18,6 +18,11 @@ const unissuedStatuses = ['draft', 'void', 'voided', 'cancelled'];
 export const isPayableSql = (alias = 'bills'): string =>
   `lower(${alias}.status COLLATE "C") NOT IN ('paid', 'draft', 'void', 'voided', 'cancelled')`;
 
+/** What a row `bill` has cost, in US dollars. Drafts and void bills have cost nothing. */
+export const billCostSql = `CASE
+  WHEN lower(bill.status COLLATE "C") IN ('draft', 'void', 'voided', 'cancelled') THEN 0
+  ELSE COALESCE(bill.base_currency_total, bill.total_amount, 0) END`;
+
 export const isPayable = (status: string): boolean => !unissuedStatuses.includes(status.toLowerCase());
 
 export const billKind: DocumentKind = {

@@ -19,9 +19,8 @@ export const show = (pane: HTMLElement): Promise<void> =>
       columns: [
         { title: 'Deal #', className: 'col-type roomy', show: (deal) => deal.deal_number },
         { title: 'Property', show: (deal) => deal.property_address },
-        { title: 'Client', show: (deal) => deal.customer_name ?? '' },
+        { title: 'Client', show: (deal) => [deal.customer_name, deal.side].filter(Boolean).join(', ') },
         { title: 'Status', className: 'col-status', show: (deal) => dealStatus(deal) },
-        { title: 'Side', className: 'col-number spare', show: (deal) => deal.side },
         { title: 'Agent', className: 'col-type spare', show: (deal) => deal.agent_name ?? '' },
         { title: 'Price', className: 'col-amount spare', show: (deal) => deal.sale_price },
         { title: 'Gross Comm.', className: 'col-amount roomy', show: (deal) => deal.split.gross },

@@ -1,3 +1,4 @@
+// What happens with a lease: the tenant pays a deposit and the rent, and moves out.
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { field, selectOf } from '../../../frame/browser/form.ts';
 import { amountField, dateField, labelled, pickerField, textField } from '../../../frame/browser/form-fields.ts';
@@ -94,6 +95,7 @@ const movingOut = mountModal({
     document.getElementById('reMoHeld')!.textContent = formatCurrency(lease.lease_deposit);
     document.getElementById('reMoMoney')!.classList.toggle('hidden', !isHeld);
     document.getElementById('reMoNothing')!.classList.toggle('hidden', isHeld);
+    if (lease.deposit_account_id) selectOf('reMoTrust').value = String(lease.deposit_account_id);
     field('reMoDate').value = lease.moved_out_date ?? todayLocal();
   },
   async save(request_key) {

@@ -80,11 +80,12 @@ export async function readRentRoll(companyId: number, includeEnded: string | und
   const { rows } = await query<ListedLease>(
     `SELECT lease.*, unit_label, property.name AS property_name, property_id, customer_name AS tenant_name,
        (SELECT COALESCE(sum(signed_amount), 0)::float8 FROM trust_ledger_entries WHERE customer_id = tenant_customer_id) AS deposit_held,
-       COALESCE(lease_deposit, 0)::float8 AS lease_deposit
+       COALESCE(lease_deposit, 0)::float8 AS lease_deposit, deposit_account_id
      FROM pm_leases lease JOIN pm_units unit ON unit.id = unit_id JOIN pm_properties property ON property.id = property_id
        JOIN customers tenant ON tenant.id = tenant_customer_id
        LEFT JOIN (
-         SELECT lease_id, sum(held) AS lease_deposit FROM (${heldDepositsSql('company_id = $1')}) deposit GROUP BY lease_id
+         SELECT lease_id, sum(held) AS lease_deposit, max(trust_account_id) AS deposit_account_id
+         FROM (${heldDepositsSql('company_id = $1')}) deposit WHERE held > 0 GROUP BY lease_id
        ) deposit ON lease_id = lease.id
      WHERE lease.company_id = $1 AND ($2 OR status = 'active')
      ORDER BY property.name, unit_label, lease_start DESC`,

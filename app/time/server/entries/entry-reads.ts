@@ -6,6 +6,9 @@ import { notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import type { ActiveTimer, ListedTimeEntry, TimeEntryList, TimesheetRow } from '../../common/time-entries.ts';
 
+/** What a row of `time_entries` is worth. */
+export const workValueSql = 'COALESCE(total_amount, round(hours * hourly_rate, 2), 0)';
+
 type Query = Record<string, string | undefined>;
 
 const personName = `COALESCE(username, NULLIF(concat_ws(' ', employee.first_name, employee.last_name), ''))`;
