@@ -37,7 +37,8 @@ export function markShownView(): void {
     link.classList.toggle('active', isShown);
     if (isShown) link.setAttribute('aria-current', 'page');
     else link.removeAttribute('aria-current');
-    // The sidebar is longer than most windows.
-    if (isShown && link.matches('.sidebar-item')) link.scrollIntoView({ block: 'nearest' });
+    // The sidebar is longer than most windows. Sought at once, its place would cost a layout of the half-drawn view.
+    if (isShown && link.matches('.sidebar-item'))
+      requestAnimationFrame(() => link.scrollIntoView({ block: 'nearest' }));
   }
 }

@@ -41,13 +41,17 @@ function drawSidebar(): void {
   );
 }
 
-/** Reads the numbers beside all views, one after the other: nobody who has just opened a company should wait for them. */
+/**
+ * Reads the numbers beside all views, one after the other, once the page has nothing else to do: nobody who has just opened
+ * a company should wait for them.
+ */
 export async function readCounts(): Promise<void> {
   await companyIsKnown();
   const books = openBooks();
-  for (const { view } of listedViews()) {
-    await updateCount(view);
+  for (const entry of listedViews().filter(({ count }) => count)) {
+    await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 5_000 }));
     if (books !== openBooks()) return;
+    await updateCount(entry.view);
   }
 }
 
