@@ -3,7 +3,7 @@ import { askAndSend } from '../../../frame/browser/asked-changes.ts';
 import { type Content, draw, html } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { latest } from '../../../frame/browser/latest.ts';
-import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
+import { formatDateDisplay, localDateStr } from '../../../frame/browser/local-dates.ts';
 import { isManager } from '../../../frame/browser/state.ts';
 import type { RecurringGift, RecurringGifts } from '../../common/online-giving.ts';
 import { vxUi } from '../kit/vx-ui.ts';
@@ -43,12 +43,15 @@ function boxTemplate({ active, failing, monthly_total }: RecurringGifts): Conten
           <tbody>${active.map(
             (gift) => html`<tr><td>${nameOf(gift)}</td><td class="roomy">${gift.fund_name}</td>
               <td class="amount">${vxUi.money(gift.amount)}/mo${gift.fee_covered ? html`<div class="vx-hint">covers the fee</div>` : null}</td>
-              <td class="date roomy">${formatDateDisplay(vxUi.dateOnly(gift.started_at))}</td>
-              <td class="date roomy">${formatDateDisplay(vxUi.dateOnly(gift.next_charge_at))}</td>
+              <td class="date roomy">${dayOf(gift.started_at)}</td>
+              <td class="date roomy">${dayOf(gift.next_charge_at)}</td>
               <td class="row-actions">${cancelButton(gift)}</td></tr>`,
           )}</tbody></table></div>`
   }</div>`;
 }
+
+/** Of the user: in the evening it is tomorrow already where moments are written. */
+const dayOf = (moment: string | null) => (moment ? formatDateDisplay(localDateStr(new Date(moment))) : '—');
 
 const nameOf = (gift: RecurringGift) => gift.donor_name || gift.donor_email || '—';
 

@@ -3,7 +3,7 @@ import { notePlace } from '../../../frame/browser/address.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
-import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
+import { formatMoment } from '../../../frame/browser/local-dates.ts';
 import { mountView, registerView, showContent, whileShown } from '../../../frame/browser/view.ts';
 import { countOf } from '../../../frame/common/words.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
@@ -104,9 +104,7 @@ export function loadStatementPreview(): Promise<void> {
 function historyOf(runs: readonly StatementRun[]) {
   return html`<details><summary>${countOf(runs.length, 'e-mail')} so far</summary>
     <div class="table-wrap"><table class="table"><tbody>${runs.map(
-      (
-        run,
-      ) => html`<tr><td class="date col-date">${formatDateDisplay(vxUi.dateOnly(run.created_at))}</td><td>${run.donor_name}</td>
+      (run) => html`<tr><td class="date col-date">${formatMoment(run.created_at)}</td><td>${run.donor_name}</td>
         <td>${run.status === 'sent' ? run.sent_to : run.error}</td></tr>`,
     )}</tbody></table></div></details>`;
 }

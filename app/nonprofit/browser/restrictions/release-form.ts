@@ -34,8 +34,8 @@ const modal = mountModal({
     const fact = (title: string, text: string) => html`<div><dt>${title}</dt><dd>${text}</dd></div>`;
     draw(modal.querySelector('.facts')!, [
       fact('Restriction:', restriction.name),
-      fact('Remaining balance:', `$${restriction.remaining_balance}`),
-      restriction.books_balance && fact('By the books:', `$${restriction.books_balance}`),
+      fact('Remaining balance:', money(restriction.remaining_balance)),
+      restriction.books_balance && fact('By the books:', money(restriction.books_balance)),
       fact('Release condition:', restriction.released_when_condition || '(none recorded)'),
     ]);
     fillForm(form(), { release_date: todayLocal() });
@@ -53,11 +53,12 @@ const modal = mountModal({
       { ...readForm(form()), amount, request_key },
     );
     if (!released) return false;
-    showNotice(`Released $${amount}. Transaction #${released.transaction_id} created.`, 'success');
+    showNotice(`Released ${formatMoney(cents)}. Transaction #${released.transaction_id} created.`, 'success');
     return restrictionsChanged();
   },
 });
 
+const money = (amount: string) => formatMoney(toCents(amount)!);
 const form = () => modal.querySelector('form')!;
 
 export const openReleaseRestrictionModal = (restrictionId: number): Promise<boolean> => openModal(id, restrictionId);

@@ -7,7 +7,7 @@ import { amountCell } from '../../../frame/browser/figures.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { latest } from '../../../frame/browser/latest.ts';
-import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
+import { formatDateDisplay, formatMoment } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { LongRows } from '../../../frame/browser/records/long-rows.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -148,7 +148,7 @@ const batchesTemplate = (
         created_by_name,
         active_booking_count: count,
       }) => html`<tr><td class="clip"><strong>#${id}</strong> ${batch_name}</td>
-        <td class="date roomy">${formatDateDisplay(created_at.slice(0, 10))}</td><td class="clip roomy">${created_by_name}</td><td class="amount">${count}</td>
+        <td class="date roomy">${formatMoment(created_at)}</td><td class="clip roomy">${created_by_name}</td><td class="amount">${count}</td>
         <td class="amount"><button type="button" class="btn btn-small writes" @click=${() => travelSynthRevertBatch(id, count)}>${icon('undo')}Revert &amp; Re-sync</button></td></tr>`,
     )}</tbody></table></div></section>`;
 
