@@ -57,10 +57,6 @@ test('an accountant pairs over the relay, works in the books and loses them at o
   assert.equal((await stranger.post('/api/relay/toggle', { enabled: false })).status, 403, 'An accountant is expected');
   const paired = await pairAt(firm, connectionId.toLowerCase(), ` ${code.toLowerCase()} `);
   assert.deepEqual([paired.status, paired.body.companyName], [200, 'Bakery']);
-  assert.equal(
-    (await pairAt(firm, connectionId, code)).body.error,
-    'Invalid, expired, or already used invitation code',
-  );
   const ask = askThrough(firm, paired.body.connection);
 
   const saved = await ask('POST', '/api/customers', { customer_name: 'Café' });
@@ -70,6 +66,8 @@ test('an accountant pairs over the relay, works in the books and loses them at o
   assert.equal((await ask('GET', '/api/users')).body.error, 'Endpoint not allowed for remote access');
   const missing = await ask('GET', '/api/customers/999999');
   assert.equal(missing.status, 404, "The client's own refusal arrives");
+  const spent = await pairAt(firm, connectionId, code);
+  assert.equal(spent.body.error, 'Invalid, expired, or already used invitation code');
 
   const listed = (await bakery.get('/api/relay/connections')).body.connections;
   assert.deepEqual(
@@ -88,6 +86,18 @@ test('an accountant pairs over the relay, works in the books and loses them at o
   const again = await pairAt(firm, connectionId, next);
   assert.equal(again.body.connection.id, paired.body.connection.id, 'The same client comes back');
   assert.equal((await ask('GET', '/api/customers')).status, 200);
+});
+
+test('an accountant who never heard that the code was taken comes again with it, and nobody else does', async () => {
+  const connectionId = await switchedOn();
+  const code = await invite(bakery);
+  relay.loses = () => 'answer';
+  assert.equal((await pairAt(firm, connectionId, code)).body.unanswered, true);
+  relay.loses = () => undefined;
+  const others = await partner.createCompany('Anna & Sons');
+  assert.equal((await pairAt(others, connectionId, code)).status, 404);
+  const { connection } = (await pairAt(firm, connectionId, code)).body;
+  assert.equal((await askThrough(firm, connection)('GET', '/api/customers')).status, 200);
 });
 
 test('only administrators of a company decide who gets in, and each sees their own', async () => {

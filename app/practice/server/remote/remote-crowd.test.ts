@@ -39,10 +39,7 @@ test('whatever firms, clients and the relay do at once, nobody gets further than
     random = (random * 16_807) % 2_147_483_647;
     return random % 100 < percent;
   };
-  relay.loses = (endpoint) => {
-    if (endpoint.includes('accept-from-accountant')) return undefined;
-    return chance(10) ? 'answer' : chance(5) ? 'request' : undefined;
-  };
+  relay.loses = () => (chance(10) ? 'answer' : chance(5) ? 'request' : undefined);
   await letCrowdWork(3, playFirm, () => steps.filter((step) => !done.has(step)));
 
   for (const [code, firms] of openedBy) assert.equal(firms.length, 1, `The code ${code} opened to one firm`);
@@ -93,8 +90,8 @@ async function pair(ask: ReturnType<typeof askOver>, invitationCode: string) {
   const body = { invitationCode, accountantEmail: 'firm@example.com' };
   for (;;) {
     const answer = await ask('/api/accountant-access/accept-from-accountant', null, 'POST', body);
-    // The line comes up again by itself.
-    if (answer.body.errorType !== 'client_offline') return answer;
+    // The line comes up again by itself, and an answer that was lost is given again.
+    if (answer.status !== 0 && answer.status < 500) return answer;
     await delay(100);
   }
 }

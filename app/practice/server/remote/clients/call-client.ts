@@ -6,6 +6,7 @@ import { branding } from '../../../../frame/server/branding.ts';
 import { refuseInDemo } from '../../../../frame/server/demo.ts';
 import { Refusal } from '../../../../frame/server/refusal.ts';
 import { credentialHeader } from '../../remote-callers.ts';
+import { digestOf } from '../identity.ts';
 import { type CarriedAnswer, largestMessage, readContent, readJson, unpackAnswer } from '../relay/envelope.ts';
 import { credentialFor, ensureRelayConfig, type RelayConfig, relayUrlOf } from '../relay/relay-config.ts';
 import { executeLocally } from '../relay/replay.ts';
@@ -96,9 +97,9 @@ async function callOverRelay(connectionId: string, credential: string, request: 
   const body = JSON.stringify({ connectionId, ...relayedRequest(request) });
   if (Buffer.byteLength(body) > largestMessage - 10_000)
     throw new Refusal(413, 'This is too much to be sent through the relay at once.');
-  console.log(
-    `[Proxy/relay] ${request.method} → ${connectionId.slice(0, 8)}… for accountant ${credential.slice(0, 8)}…`,
-  );
+  // Both sides keep the digest. The credential itself would let readers of the log come closer to it.
+  const accountant = digestOf(credential).slice(0, 8);
+  console.log(`[Proxy/relay] ${request.method} → ${connectionId.slice(0, 8)}… for accountant ${accountant}…`);
   const answer = await askRelay(body, credential);
   const data = readJson(answer.content);
   const { errorType, retryable } = fieldsOf(data);

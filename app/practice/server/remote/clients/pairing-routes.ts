@@ -10,11 +10,11 @@ import { refuseInDemo } from '../../../../frame/server/demo.ts';
 import { badRequest, notFound, Refusal } from '../../../../frame/server/refusal.ts';
 import { type Call, type CompanyCall, type Route, readId } from '../../../../frame/server/routes.ts';
 import { credentialHeader } from '../../remote-callers.ts';
-import { acceptInvitation, findOpenInvitation, type Grant } from '../grants/invitations.ts';
+import { type Acceptance, acceptInvitation, findInvitation, type Grant } from '../grants/invitations.ts';
 import { digestOf, installationDigest, isTailscaleAddress } from '../identity.ts';
 import { pairingLimits } from '../pairing-limits.ts';
 import { typedCode } from '../random-code.ts';
-import { readJson } from '../relay/envelope.ts';
+import { readContent, readJson } from '../relay/envelope.ts';
 import { ensureRelayConfig, isConnectionId } from '../relay/relay-config.ts';
 import { cameOverRelay } from '../relay/replay.ts';
 import { type ClientPlace, callClient, credentialAt, directlyUnreachable, serverAt } from './call-client.ts';
@@ -78,14 +78,11 @@ async function admitAccountant(call: Call): Promise<object> {
   };
 }
 
-async function claimCode(
-  guesser: string,
-  acceptance: { code: unknown; credential: string; email: string; transport: 'relay' | 'tailscale' },
-): Promise<Grant> {
-  const limits = pairingLimits(guesser, acceptance.transport === 'relay');
-  const isOpen = await limitGuesses(limits, () => findOpenInvitation(database, acceptance.code, 'accountant'));
-  const grant =
-    isOpen && (await transaction((client) => acceptInvitation(client, { ...acceptance, kind: 'accountant' })));
+async function claimCode(guesser: string, claim: Omit<Acceptance, 'kind'>): Promise<Grant> {
+  const acceptance: Acceptance = { ...claim, kind: 'accountant' };
+  const limits = pairingLimits(guesser, claim.transport === 'relay');
+  const isKnown = await limitGuesses(limits, () => findInvitation(database, acceptance));
+  const grant = isKnown && (await transaction((client) => acceptInvitation(client, acceptance)));
   if (!grant) throw notFound(unusableCode);
   return grant;
 }
@@ -182,7 +179,7 @@ async function testConnection(value: unknown): Promise<object> {
   if (!isTailscaleAddress(address)) throw badRequest(badAddress);
   const signal = AbortSignal.timeout(10_000);
   const answer = await fetch(`${serverAt(address)}/api/accountant-access/ping`, { signal, redirect: 'manual' })
-    .then(async (response) => ({ isOk: response.ok, body: fieldsOf(await response.json()) }))
+    .then(async (response) => ({ isOk: response.ok, body: fieldsOf(JSON.parse(String(await readContent(response)))) }))
     .catch(() => {
       throw directlyUnreachable();
     });

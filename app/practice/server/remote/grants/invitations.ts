@@ -72,15 +72,33 @@ export async function createInvitation(
   return rows[0];
 }
 
+/** By its code and kind, the first two parameters. */
+const isOpenSql = `invitation_code = $1 AND COALESCE(grant_kind, 'accountant') = $2 AND status = 'pending'
+  AND expires_at > now() AND (access_expires_at IS NULL OR access_expires_at > now())`;
+
 /** Whoever guesses codes is counted by what this finds. Nothing is taken yet. */
-export async function findOpenInvitation(client: Runner, code: unknown, kind: GrantKind): Promise<number | undefined> {
-  const { rows } = await client.query<{ id: number }>(
-    `SELECT id FROM accountant_invitations
-     WHERE invitation_code = $1 AND status = 'pending' AND expires_at > now()
-       AND COALESCE(grant_kind, 'accountant') = $2 AND (access_expires_at IS NULL OR access_expires_at > now())`,
-    [typedCode(code), kind],
+export async function findInvitation(client: Runner, acceptance: Acceptance): Promise<number | undefined> {
+  const { code, kind } = acceptance;
+  const { rows } = await client.query<{ id: number }>(`SELECT id FROM accountant_invitations WHERE ${isOpenSql}`, [
+    typedCode(code),
+    kind,
+  ]);
+  return rows[0]?.id ?? (await findUnheardGrant(client, acceptance))?.invitation_id;
+}
+
+/** The answer to an acceptance may get lost. Whoever comes again before they have used the access means the same one. */
+async function findUnheardGrant(client: Runner, { code, kind, credential }: Acceptance): Promise<Grant | undefined> {
+  const { rows } = await client.query<Grant>(
+    `SELECT connection.id, connection.company_id, connection.company_name, connection.access_level,
+       connection.access_expires_at, connection.invitation_id
+     FROM accountant_connections connection JOIN accountant_invitations invitation ON invitation.id = invitation_id
+     WHERE invitation_code = $1 AND COALESCE(grant_kind, 'accountant') = $2 AND status = 'accepted'
+       AND accountant_credential = $3 AND accepted_by_credential = $3 AND is_active
+       AND COALESCE(last_accessed_at <= accepted_at, true)
+       AND (connection.access_expires_at IS NULL OR connection.access_expires_at > now())`,
+    [typedCode(code), kind, digestOf(credential)],
   );
-  return rows[0]?.id;
+  return rows[0];
 }
 
 export interface Acceptance {
@@ -111,9 +129,7 @@ export async function acceptInvitation(client: Transaction, acceptance: Acceptan
   const { rows } = await client.query<Grant>(
     `WITH invitation AS (
        UPDATE accountant_invitations SET status = 'accepted', accepted_at = now(), accepted_by_credential = $3
-       WHERE invitation_code = $1 AND status = 'pending' AND expires_at > now()
-         AND COALESCE(grant_kind, 'accountant') = $2 AND (access_expires_at IS NULL OR access_expires_at > now())
-       RETURNING *
+       WHERE ${isOpenSql} RETURNING *
      )
      INSERT INTO accountant_connections AS connection (accountant_credential, credential_hint, accountant_email,
        client_installation_id, client_tailscale_ip, company_id, company_name, invitation_id, access_level, transport,
@@ -129,7 +145,7 @@ export async function acceptInvitation(client: Transaction, acceptance: Acceptan
     [typedCode(code), kind, digest, credential.slice(-4), email, transport],
   );
   const [grant] = rows;
-  if (!grant) return undefined;
+  if (!grant) return findUnheardGrant(client, acceptance);
   // Otherwise the list of people with access names the same accountant twice, and ending one of them ends nothing.
   await client.query(
     `UPDATE accountant_invitations SET status = 'revoked', access_reason = 'Replaced by a newer invitation'

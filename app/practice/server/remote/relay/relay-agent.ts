@@ -125,7 +125,11 @@ async function takeLock(): Promise<(() => void) | null> {
   if (await isLineHeld()) return null;
   const client = await openConnection();
   const release = () => void client.end().catch(() => {});
-  const { rows } = await client.query<{ is_free: boolean }>('SELECT pg_try_advisory_lock($1) AS is_free', [lineLock]);
+  const locking = client.query<{ is_free: boolean }>('SELECT pg_try_advisory_lock($1) AS is_free', [lineLock]);
+  const { rows } = await locking.catch((error) => {
+    release();
+    throw error;
+  });
   if (!rows[0]?.is_free) {
     release();
     return null;
