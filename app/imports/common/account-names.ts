@@ -1,4 +1,5 @@
 // Accounts that other products name ambiguously: twice in a list, or by the last part of their path alone.
+import { leafOf } from './master-lists.ts';
 
 export interface HierarchyConflict {
   transactionAccountName: string;
@@ -60,7 +61,6 @@ export function checkForDuplicateIIFAccountNames(accounts: readonly ListedAccoun
     const path = account.full_account_name || account.account_name || account.name;
     if (path) counts.set(path, (counts.get(path) ?? 0) + 1);
   }
-  const leafOf = (path: string) => path.slice(path.lastIndexOf(':') + 1).trim();
   const conflicts = [...counts]
     .filter(([, count]) => count > 1)
     .map(([path, count]) => ({ leafName: leafOf(path), fullPaths: [path], count }));

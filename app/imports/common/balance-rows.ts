@@ -1,8 +1,8 @@
 // Reads the reports that tell what a company had on one day: a trial balance with its two columns, and a balance sheet, whose
 // sections tell the types of the accounts.
 import { centsToNumber } from '../../frame/common/money.ts';
-import { type DecimalSign, findDecimalSign, parseWrittenAmount } from '../../frame/common/written-amounts.ts';
-import { areWrittenBelow } from './file-values.ts';
+import { type DecimalSign, findDecimalSign } from '../../frame/common/written-amounts.ts';
+import { areWrittenBelow, centsOf } from './file-values.ts';
 import type { OpeningBalance } from './migration-answers.ts';
 
 export interface ReadBalance extends OpeningBalance {
@@ -67,7 +67,7 @@ export function readTrialBalance(rows: Rows): ReadBalance[] {
 const numberBehind = /^(.+?)\s*\((\w*\d\w*)\)$/;
 
 function readCents(text: string, sign: DecimalSign, name: string): number {
-  const cents = text === '' ? 0 : parseWrittenAmount(text, sign);
+  const cents = centsOf(text, sign);
   if (cents === null) throw new UnreadableReport(`The amount "${text}" of ${name} can't be read`);
   return cents;
 }

@@ -9,7 +9,7 @@ import {
   type TypeStats,
 } from './duplicate-children.ts';
 import { leafOf } from './master-lists.ts';
-import type { FileRow } from './transaction-rows.ts';
+import type { FileRow } from './transaction-tables.ts';
 
 export interface OpenLine {
   row: FileRow;

@@ -1,6 +1,8 @@
 // What cells and headings of CSV files and spreadsheets from other products mean.
 import { isCalendarDate } from '../../frame/common/dates.ts';
 import { toLocalDateStr, utcDateStr } from '../../frame/common/local-dates.ts';
+import { type DecimalSign, parseWrittenAmount } from '../../frame/common/written-amounts.ts';
+import { findDateFormat, parseCSVDate } from '../../frame/common/written-dates.ts';
 
 const formatByExtension: Readonly<Record<string, string>> = {
   '.csv': 'csv',
@@ -87,4 +89,37 @@ function dateOf(year: string, month: string, day: string): string | null {
 export function parseAmount(value: string | number | null | undefined): number {
   const text = String(value ?? '').replace(/[$€£¥,\s]/g, '');
   return Number.parseFloat(text.replace(/[()]/g, '-')) || 0;
+}
+
+/** Null for what is no amount; an empty cell counts as nothing. */
+export function centsOf(text: string, sign: DecimalSign): number | null {
+  return text === '' ? 0 : parseWrittenAmount(text, sign);
+}
+
+/** The order of day and month holds for the whole file. */
+export function dayReader(dates: readonly string[]): (text: string) => string | null {
+  const yearFirst = /^\d{4}\D/;
+  const format = findDateFormat(dates.filter((date) => date !== '' && !yearFirst.test(date)).slice(0, 20_000));
+  const known = new Map<string, string | null>();
+  const read = (text: string): string | null => {
+    if (/^\d{5}(\.\d+)?$/.test(text)) {
+      const day = processExcelValue(Number(text));
+      return isCalendarDate(day) ? day : null;
+    }
+    const day = text.replace(/[T ,]+\d{1,2}:\d{2}.*$/, '');
+    if (/[a-z]{3}/i.test(day)) {
+      const moment = new Date(`${day} UTC`);
+      return Number.isNaN(moment.getTime()) ? null : moment.toISOString().slice(0, 10);
+    }
+    return parseCSVDate(day, yearFirst.test(day) ? 'YYYY-MM-DD' : format);
+  };
+  return (text) => {
+    if (text === '') return null;
+    let day = known.get(text);
+    if (day === undefined) {
+      day = read(text);
+      known.set(text, day);
+    }
+    return day;
+  };
 }

@@ -1,8 +1,8 @@
 // The two reports that list the transactions of each customer and vendor, with the true dates of invoices and bills.
 import { centsToNumber } from '../../frame/common/money.ts';
-import { findDecimalSign, parseWrittenAmount } from '../../frame/common/written-amounts.ts';
+import { findDecimalSign } from '../../frame/common/written-amounts.ts';
+import { centsOf, dayReader } from './file-values.ts';
 import { leafOf } from './master-lists.ts';
-import { dayReader } from './transaction-rows.ts';
 
 export interface ListedTransaction {
   type: string;
@@ -63,12 +63,10 @@ export function readTransactionList(rows: readonly (readonly string[])[]): ReadT
   const readDay = dayReader(found.map(({ row }) => cellOf(row, 'date')));
   const written = amountFields.flatMap((field) => found.map(({ row }) => cellOf(row, field)));
   const sign = findDecimalSign(written.filter(Boolean));
-  const centsOf = (row: readonly string[], field: Field) =>
-    cellOf(row, field) ? parseWrittenAmount(cellOf(row, field), sign) : 0;
   const unread: string[] = [];
   const transactions = found.flatMap(({ row, group }) => {
     const date = readDay(cellOf(row, 'date'));
-    const amounts = amountFields.map((field) => centsOf(row, field));
+    const amounts = amountFields.map((field) => centsOf(cellOf(row, field), sign));
     const wrong = date ? amountFields[amounts.indexOf(null)] : 'date';
     if (!date || wrong) {
       const who = cellOf(row, 'name') || group || 'a row';

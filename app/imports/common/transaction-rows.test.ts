@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { readTransactions, type SideHints } from './transaction-rows.ts';
+import type { SideHints } from './debit-sides.ts';
+import { readTransactions } from './transaction-rows.ts';
 
 const hints: SideHints = {
   ...{ receivable: ['accounts receivable'], payable: ['trade payables'], bank: ['first bank'] },

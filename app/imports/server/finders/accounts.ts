@@ -1,6 +1,7 @@
 // Which account of the chart a file means. Other products call accounts by their path, their number, or only the last part of
 // their name; a name that may mean several accounts means none of them.
 import { database, type Runner, type Transaction } from '../../../frame/server/database.ts';
+import { leafOf } from '../../common/master-lists.ts';
 
 export interface KnownAccount {
   id: number;
@@ -118,8 +119,6 @@ export const keyOf = (name: string): string =>
     .split(':')
     .map((segment) => segment.trim())
     .join(':');
-
-const leafOf = (path: string): string => path.slice(path.lastIndexOf(':') + 1);
 
 /**
  * '1200 · Expenses:1210 · Rent' has a number before each part. Without the dot only what looks like a number and can't be

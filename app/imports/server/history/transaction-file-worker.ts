@@ -5,16 +5,16 @@ import { gzipSync } from 'node:zlib';
 import Papa from 'papaparse';
 import { readFileRows, readTextFile } from '../../../frame/server/file-rows.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
+import type { SideHints } from '../../common/debit-sides.ts';
 import { splitIIFRows } from '../../common/iif-format.ts';
 import { isListByParty } from '../../common/transaction-lists.ts';
 import {
   type ReadTransactions,
   readTransactions,
-  type SideHints,
   type SourceTransaction,
-  UnreadableFile,
   type UnreadTransaction,
 } from '../../common/transaction-rows.ts';
+import { UnreadableFile } from '../../common/transaction-tables.ts';
 import { type Identity, identityOf, recognize } from './known-transactions.ts';
 
 export interface TransactionFile {

@@ -1,11 +1,10 @@
 // Items of another product as products: goods, services and groups of them.
-
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { deepestLevel, type ProductType } from '../../../inventory/common/products.ts';
 import { writeMembers } from '../../../inventory/server/products/members.ts';
-import { type ListRecord, textOf } from '../../common/master-lists.ts';
+import { type ListRecord, leafOf, textOf } from '../../common/master-lists.ts';
 import { type AccountFinder, keyOf } from '../finders/accounts.ts';
 import { resolveAccount } from './account-paths.ts';
 import type { OpeningGoods } from './opening-stock.ts';
@@ -118,8 +117,7 @@ export async function createGroups(client: Transaction, companyId: number, membe
     [companyId],
   );
   const find = (written: unknown, isGroup: boolean) => {
-    const path = keyOf(textOf(written));
-    const leaf = path.slice(path.lastIndexOf(':') + 1);
+    const leaf = leafOf(keyOf(textOf(written)));
     return rows.findLast(({ name, product_type }) => name === leaf && (!isGroup || product_type === 'group'));
   };
   for (const [name, ofGroup] of Map.groupBy(members.map(fieldsOf), (member) => textOf(member.group_name))) {

@@ -8,7 +8,7 @@ import type { DuplicateChildren } from '../../common/duplicate-children.ts';
 import { splitIIFRows } from '../../common/iif-format.ts';
 import { QBO_LIST_COLUMNS, readIIFList, readTableList } from '../../common/list-records.ts';
 import { type ListRecord, leafOf, textOf } from '../../common/master-lists.ts';
-import { type FileRow, readTableLines, type TableLines, UnreadableFile } from '../../common/transaction-rows.ts';
+import { type FileRow, readTableLines, type TableLines, UnreadableFile } from '../../common/transaction-tables.ts';
 
 interface SentFile {
   path: string;
