@@ -15,7 +15,6 @@ import { autoMap } from './lists/auto-map.ts';
 import { executePhase1 } from './lists/master-data.ts';
 import { parseMasterData } from './lists/parse-list.ts';
 import { filesToMend, mendDuplicateAccounts } from './repair/duplicate-accounts.ts';
-
 import { importTemplates } from './templates/memorized-listing.ts';
 
 export const oneFile: FileRules = { field: 'file', most: 1 };

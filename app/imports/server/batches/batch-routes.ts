@@ -5,10 +5,10 @@ import { type CompanyCall, pathId, type Route } from '../../../frame/server/rout
 import { answering } from './answers.ts';
 import { listBatches, listHistory, readOutcome } from './history.ts';
 import { migrationDateOf, setMigrationDate } from './migration-date.ts';
+import { missingBatch } from './runs.ts';
 import { checkFiscalYears, removeBatch } from './undo.ts';
 
-const missing = 'This import is no longer there';
-const batchId = (call: CompanyCall) => pathId(call, missing, 'batchId');
+const batchId = (call: CompanyCall) => pathId(call, missingBatch, 'batchId');
 
 export const batchRoutes: Route[] = [
   {

@@ -4,7 +4,7 @@ import { notFound } from '../../../frame/server/refusal.ts';
 import type { CompanyCall } from '../../../frame/server/routes.ts';
 import { seesPay } from '../../../ledger/common/pay-readers.ts';
 import type { ImportBatch } from '../../common/migration-answers.ts';
-import { batchStatusSql } from './runs.ts';
+import { batchStatusSql, missingBatch } from './runs.ts';
 
 const shownAtMost = 50;
 
@@ -47,7 +47,7 @@ export async function readOutcome({ companyId, localUserId, userRole }: CompanyC
        AND ($3 OR imported_by IS NOT DISTINCT FROM $4)`,
     [batchId, companyId, seesPay(userRole), localUserId],
   );
-  if (!rows[0]) throw notFound('This import is no longer there');
+  if (!rows[0]) throw notFound(missingBatch);
   const { status, outcome } = rows[0];
   if (status === 'processing') return { running: true };
   const stopped = { success: false, message: 'The import stopped before it was done. Nothing of it was saved.' };

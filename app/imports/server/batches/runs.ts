@@ -27,6 +27,8 @@ export interface RunResult<Outcome> {
   outcome: Outcome;
 }
 
+export const missingBatch = 'This import is no longer there';
+
 /** Held by whoever writes an import of the company, until their transaction ends. */
 const importLock = 7_301_031;
 

@@ -10,9 +10,7 @@ import { removeDocumentsOf, undoCrossImportPaymentApplications } from '../docume
 import { settleUndeposited } from '../documents/undeposited.ts';
 import { closeOpenedShelves } from '../lists/opening-stock.ts';
 import { removeRecords } from './created-records.ts';
-import { holdImports } from './runs.ts';
-
-const missingBatch = 'This import is no longer there';
+import { holdImports, missingBatch } from './runs.ts';
 
 export interface RemovedBatch {
   accounts: number;

@@ -273,7 +273,7 @@ test('a list by customer or vendor is no history, which would book its transacti
     `${invoice},Ann,Accounts Receivable,75.00`,
   ];
   for (const list of [belowNames, withTitle])
-    expectRefusal(choose(list), 400, /This file lists transactions by customer or vendor/);
+    await expectRefusal(choose(list), 400, /This file lists transactions by customer or vendor/);
   const byAccount = belowNames.map((row) => row.replace('Ann', 'Accounts Receivable'));
   assert.equal((await choose(byAccount)).status, 200);
 });

@@ -2,7 +2,7 @@
 // document's own, and people correct both as usual. Everywhere else the document only stands for its line.
 import { sumPercentages } from '../../../frame/common/money.ts';
 import type { ControlLine, EntryPart } from './imported-lines.ts';
-import { isCreditType } from './source-types.ts';
+import { isCustomerCreditType } from './source-types.ts';
 
 export interface DocumentItem {
   account_id: number | null;
@@ -62,7 +62,7 @@ export function depositOf(
   accounts: DocumentAccounts,
 ): { accountId: number | null; isAlike: boolean } {
   // What stands against a credit is no money that came in.
-  if (isCreditType(line.type)) return { accountId: null, isAlike: false };
+  if (isCustomerCreditType(line.type)) return { accountId: null, isAlike: false };
   const debits = parts.filter((part) => part.cents < 0 && !accounts.control.has(part.account_id));
   const [largest] = debits.toSorted((one, other) => one.cents - other.cents);
   const isAlike = parts.length === 2 && debits.length === 1 && line.account_id === accounts.receivable;

@@ -99,7 +99,7 @@ export async function nameParties(
   companyId: number,
   accountIds: Readonly<Record<PartyType, readonly number[]>>,
 ): Promise<void> {
-  const { rows } = await client.query<{ name: string; side: PartyType | null; type: string }>(
+  const { rows } = await client.query<{ name: string; side: PartyType | null; type: string | null }>(
     `SELECT DISTINCT line.entity_name AS name, lower(transaction_type) AS type, ${sideSql} AS side
      FROM transactions entry JOIN transaction_entries line ON line.transaction_id = entry.id
      WHERE entry.company_id = $1 AND ${isMigratedSql()} AND line.entity_id IS NULL AND line.entity_name IS NOT NULL`,
@@ -108,13 +108,8 @@ export async function nameParties(
   if (rows.length === 0) return;
   const parties = await readPartyFinder(client, companyId);
   const found = rows.flatMap(({ name, side, type }) => {
-    const isPurchase = /bill|check|expense|vendor|credit card|^credit$/.test(type ?? '');
-    const kinds: PartyType[] = side ? [side] : isPurchase ? ['vendor', 'customer'] : ['customer', 'vendor'];
-    for (const kind of kinds) {
-      const id = parties.find(kind, name);
-      if (id !== null) return [{ name, side, type, kind, id }];
-    }
-    return [];
+    const party = parties.findNamed(name, type ?? '', side);
+    return party ? [{ name, side, type, ...party }] : [];
   });
   if (found.length === 0) return;
   await client.query(

@@ -21,17 +21,18 @@ export interface ListedDocuments {
   take(line: ControlLine): number | null;
 }
 
-/** Those that have neither an entry nor a line yet. */
+/** Of those that have neither an entry nor a line yet. */
+export const isLooseSql = 'import_batch_id IS NOT NULL AND transaction_id IS NULL AND journal_line_id IS NULL';
+
 export async function readListedDocuments(client: Transaction, companyId: number): Promise<ListedDocuments> {
-  const isLoose = 'import_batch_id IS NOT NULL AND transaction_id IS NULL AND journal_line_id IS NULL';
   const { rows } = await client.query<ListedDocument>(
     `SELECT 'invoice' AS kind, id, customer_id AS party_id, invoice_number AS number, invoice_date AS date, total_amount AS amount
-     FROM invoices WHERE company_id = $1 AND ${isLoose}
+     FROM invoices WHERE company_id = $1 AND ${isLooseSql}
      UNION ALL
-     SELECT 'bill', id, vendor_id, bill_number, bill_date, total_amount FROM bills WHERE company_id = $1 AND ${isLoose}
+     SELECT 'bill', id, vendor_id, bill_number, bill_date, total_amount FROM bills WHERE company_id = $1 AND ${isLooseSql}
      UNION ALL
      SELECT 'payment', id, customer_id, reference_number, payment_date, payment_amount
-     FROM customer_payments WHERE company_id = $1 AND ${isLoose} AND voided_at IS NULL
+     FROM customer_payments WHERE company_id = $1 AND ${isLooseSql} AND voided_at IS NULL
      ORDER BY id`,
     [companyId],
   );

@@ -12,6 +12,7 @@ import { openingBalanceType, readHistoryStart } from '../batches/migration-date.
 import type { PartyType } from '../finders/parties.ts';
 import { chargeNumber, insertBills, insertInvoices, insertPayments, type NewDocument } from './document-rows.ts';
 import { isMigratedSql } from './imported-lines.ts';
+import { isLooseSql } from './listed-documents.ts';
 import {
   type CustomerMoney,
   isCredit,
@@ -20,7 +21,7 @@ import {
   storeInvoicePayments,
   type VendorMoney,
 } from './paying.ts';
-import { QB_AP_CREDIT_TXN_TYPES } from './source-types.ts';
+import { isVendorCreditType } from './source-types.ts';
 
 interface OlderDebt {
   kind: PartyType;
@@ -97,26 +98,25 @@ async function readListedDebts(
   kind: PartyType,
   day: string,
 ): Promise<OlderDebt[]> {
-  const isLoose = 'import_batch_id IS NOT NULL AND transaction_id IS NULL AND journal_line_id IS NULL';
   const ofCustomers = `
     SELECT 'invoices' AS "table", id, customer_id AS party_id, import_batch_id AS batch_id, total_amount - (
       SELECT COALESCE(sum(amount_applied), 0) FROM customer_payment_applications application
       JOIN customer_payments payment ON payment.id = payment_id
       WHERE invoice_id = invoices.id AND NOT is_reversed AND payment.payment_date <= $2
     ) AS amount
-    FROM invoices WHERE company_id = $1 AND invoice_date <= $2 AND ${isLoose}
+    FROM invoices WHERE company_id = $1 AND invoice_date <= $2 AND ${isLooseSql}
     UNION ALL
     SELECT 'customer_payments', id, customer_id, import_batch_id, (
       SELECT COALESCE(sum(amount_applied), 0) FROM customer_payment_applications application
       JOIN invoices invoice ON invoice.id = invoice_id
       WHERE payment_id = payment.id AND NOT is_reversed AND invoice_date <= $2
     ) - payment_amount
-    FROM customer_payments payment WHERE company_id = $1 AND payment_date <= $2 AND ${isLoose} AND voided_at IS NULL`;
+    FROM customer_payments payment WHERE company_id = $1 AND payment_date <= $2 AND ${isLooseSql} AND voided_at IS NULL`;
   const ofVendors = `
     SELECT 'bills' AS "table", id, vendor_id AS party_id, import_batch_id AS batch_id, total_amount - (
       SELECT COALESCE(sum(amount), 0) FROM bill_payments WHERE bill_id = bills.id AND transaction_id IS NULL
     ) AS amount
-    FROM bills WHERE company_id = $1 AND bill_date <= $2 AND ${isLoose}`;
+    FROM bills WHERE company_id = $1 AND bill_date <= $2 AND ${isLooseSql}`;
   const { rows } = await client.query(
     `SELECT * FROM (${kind === 'customer' ? ofCustomers : ofVendors}) debt WHERE amount <> 0 ORDER BY "table", id`,
     [companyId, day],
@@ -161,9 +161,7 @@ async function readUnusedMoney(
           [companyId, day],
         );
   const isPayment = (row: { method?: string | null; type?: string | null }) =>
-    kind === 'customer'
-      ? !isCredit(row.method ?? null)
-      : !QB_AP_CREDIT_TXN_TYPES.includes((row.type ?? '').toLowerCase());
+    kind === 'customer' ? !isCredit(row.method ?? null) : !isVendorCreditType(row.type ?? null);
   return rows.filter(isPayment).map((row) => ({ ...row, cents: toCents(row.amount)!, isPayment: true }));
 }
 

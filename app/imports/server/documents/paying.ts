@@ -9,7 +9,7 @@ import { adjustBillsPaid } from '../../../purchases/server/payments/paid-amounts
 import { isOwedSql } from '../../../sales/server/invoices/invoice-kind.ts';
 import { settlePaidHistory } from '../../../sales/server/invoices/paid-state.ts';
 import { isMigratedSql } from './imported-lines.ts';
-import { groupOf, QB_AP_CREDIT_TXN_TYPES, qbCreditPaymentMethod } from './source-types.ts';
+import { groupOf, isVendorCreditType, QB_AP_CREDIT_TXN_TYPES, qbCreditPaymentMethod } from './source-types.ts';
 
 export interface Money {
   id: number;
@@ -186,7 +186,7 @@ export async function payBills(
   const money = rows.map((row) => ({
     ...row,
     cents: toCents(row.unapplied)!,
-    isPayment: !QB_AP_CREDIT_TXN_TYPES.includes((row.type ?? '').toLowerCase()),
+    isPayment: !isVendorCreditType(row.type),
   }));
   const uses = await spread(money, oldestFirst(bills));
   if (uses.length > 0) await storeBillPayments(client, companyId, uses);

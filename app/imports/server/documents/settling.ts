@@ -28,7 +28,7 @@ import {
 import { type ListedDocuments, readListedDocuments, tieListed } from './listed-documents.ts';
 import { type BalancesBefore, openOlderDebts } from './older-debts.ts';
 import { type PaidDocuments, payBills, payInvoices } from './paying.ts';
-import { groupOf, isCreditType, isJournalType, qbCreditPaymentMethod } from './source-types.ts';
+import { groupOf, isCustomerCreditType, isJournalType, qbCreditPaymentMethod } from './source-types.ts';
 import { settleUndeposited } from './undeposited.ts';
 
 export interface SettleOptions {
@@ -117,7 +117,7 @@ async function planDocuments(
     // Refunds and the like are in no list of documents.
     else if (isDebt && (isJournal || builds || (payments && groupOf(line.type) === null)))
       plan[isCustomer ? 'invoices' : 'bills'].push(line);
-    else if (!isDebt && (payments || isCreditType(line.type))) plan.payments.push(line);
+    else if (!isDebt && (payments || isCustomerCreditType(line.type))) plan.payments.push(line);
     else continue;
     if (!isJournal) plan.told.push(line);
   }
@@ -209,7 +209,7 @@ function paymentOf(
   accounts: DocumentAccounts,
   number: string,
 ): NewPayment {
-  const isCredit = isCreditType(line.type);
+  const isCredit = isCustomerCreditType(line.type);
   const deposit = depositOf(line, parts, accounts);
   return {
     customerId: line.party_id,

@@ -49,8 +49,10 @@ export function groupOf(type: string | null): DocumentGroup | null {
   return groups.find(([, types]) => types.includes(type ?? ''))?.[0] ?? null;
 }
 
-/** Takes something off a receivable without being a payment. */
-export const isCreditType = (type: string | null): boolean =>
+export const isVendorCreditType = (type: string | null): boolean =>
+  QB_AP_CREDIT_TXN_TYPES.includes((type ?? '').toLowerCase());
+
+export const isCustomerCreditType = (type: string | null): boolean =>
   QB_AR_CREDIT_TXN_TYPES.includes((type ?? '').toLowerCase());
 
 export const isJournalType = (type: string | null): boolean =>

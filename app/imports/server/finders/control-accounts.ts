@@ -23,13 +23,15 @@ export async function qbControlAccountIds(
   return rows.filter((row) => row.step === rows[0]!.step).map((row) => row.id);
 }
 
+/** Whether customers owe, or vendors are owed, on accounts of this type. */
+export const isControlType = (type: string): boolean => type === 'Accounts Receivable' || type === 'Accounts Payable';
+
 /** All accounts whose lines say what this kind of party owes or is owed. */
 export async function controlAccounts(client: Runner, companyId: number, kind: PartyType): Promise<number[]> {
   if (kind === 'vendor')
     return qbControlAccountIds(client, companyId, 'accounts_payable', 'Accounts Payable', '%accounts payable%');
-  const known = await qbControlAccountIds(
-    ...([client, companyId, 'accounts_receivable', 'Accounts Receivable', '%accounts receivable%'] as const),
-  );
+  const type = 'Accounts Receivable';
+  const known = await qbControlAccountIds(client, companyId, 'accounts_receivable', type, '%accounts receivable%');
   // Invoices may be posted to any account of this type.
   const { rows } = await client.query<{ id: number }>(
     `SELECT id FROM accounts WHERE company_id = $1 AND account_type = 'Accounts Receivable' AND NOT ${contraReceivableSql()}`,

@@ -32,7 +32,14 @@ export async function qbResolveJournalEntity(
 /** The same for thousands of lines. */
 export interface PartyFinder {
   find(kind: PartyType, name: string): number | null;
+  /**
+   * Whom a transaction of this type names. A line on a receivable means a customer and one on a payable a vendor; elsewhere the
+   * type says who is likelier.
+   */
+  findNamed(name: string, type: string, side: PartyType | null): { kind: PartyType; id: number } | null;
 }
+
+const purchases = /bill|check|expense|vendor|credit card|^credit$/i;
 
 export async function readPartyFinder(client: Runner, companyId: number): Promise<PartyFinder> {
   const { rows } = await client.query<{ kind: PartyType; id: number; name: string }>(
@@ -44,11 +51,20 @@ export async function readPartyFinder(client: Runner, companyId: number): Promis
   );
   // The lowest id comes last, and stays.
   const ids = new Map(rows.map(({ kind, id, name }) => [`${kind} ${name}`, id]));
+  const find = (kind: PartyType, written: string): number | null => {
+    for (const name of namesToTry(written)) {
+      const id = ids.get(`${kind} ${name}`);
+      if (id !== undefined) return id;
+    }
+    return null;
+  };
   return {
-    find(kind, written) {
-      for (const name of namesToTry(written)) {
-        const id = ids.get(`${kind} ${name}`);
-        if (id !== undefined) return id;
+    find,
+    findNamed(name, type, side) {
+      const kinds: PartyType[] = side ? [side] : purchases.test(type) ? ['vendor', 'customer'] : ['customer', 'vendor'];
+      for (const kind of kinds) {
+        const id = find(kind, name);
+        if (id !== null) return { kind, id };
       }
       return null;
     },

@@ -14,6 +14,7 @@ import { openDays, readIncome, reopenYears } from '../../../ledger/server/year-e
 import type { SuspenseAccount, SuspenseListing } from '../../common/migration-answers.ts';
 import { settleDocuments } from '../documents/settling.ts';
 import { isSuspense, keepAccountChoices, readAccountFinder, sourceNameOf, suspenseTag } from './accounts.ts';
+import { isControlType } from './control-accounts.ts';
 
 export async function listSuspense(companyId: number): Promise<SuspenseListing> {
   const { rows } = await database.query<Omit<SuspenseAccount, 'original_name' | 'suggested_target'>>(
@@ -98,7 +99,7 @@ async function resolve(
   auditChange(client, companyId, actor, 'account', target.id, 'update', summary);
   await invalidateReportCache(companyId, client);
   // Lines on a receivable or a payable may stand for documents.
-  if (['Accounts Receivable', 'Accounts Payable'].includes(target.account_type)) await settleDocuments(client, author);
+  if (isControlType(target.account_type)) await settleDocuments(client, author);
   return { entriesMoved: entryIds.length, suspenseDeleted };
 }
 

@@ -80,7 +80,6 @@ export async function entryOf(books: HistoryBooks, transaction: SourceTransactio
 function postingOf(books: HistoryBooks, transaction: SourceTransaction, lines: readonly PlacedLine[]): Posting {
   const { companyId, userId, batchId } = books;
   const { date, type, num, name, memo } = transaction;
-  const party = partyOf(books, transaction, name, null);
   return {
     companyId,
     userId,
@@ -90,7 +89,7 @@ function postingOf(books: HistoryBooks, transaction: SourceTransaction, lines: r
       reference_number: num || null,
       description: memo || [type, name].filter(Boolean).join(' - ') || null,
       import_batch_id: batchId,
-      ...(party && { entity_type: party.type, entity_id: party.id }),
+      ...partyFields(books, transaction, name),
       ...(isPay(type) && { owner: { type: payrollOwner, id: batchId } }),
     },
     lines: lines.map((line) => entryLine(books, transaction, line)),
@@ -101,7 +100,6 @@ function postingOf(books: HistoryBooks, transaction: SourceTransaction, lines: r
 
 function entryLine(books: HistoryBooks, transaction: SourceTransaction, line: PlacedLine): EntryLine {
   const name = line.name || transaction.name;
-  const party = partyOf(books, transaction, name, line.at);
   const isTax = isSale(transaction.type) && line.at.id === books.salesTaxAccountId;
   const memo = isTax && !/^sales tax/i.test(line.memo) ? `Sales tax - ${line.memo || 'manual rate'}` : line.memo;
   return {
@@ -111,7 +109,7 @@ function entryLine(books: HistoryBooks, transaction: SourceTransaction, line: Pl
     memo,
     class_id: books.classes.find(line.class),
     entity_name: name || null,
-    ...(party && { entity_type: party.type, entity_id: party.id }),
+    ...partyFields(books, transaction, name, line.at),
   };
 }
 
@@ -120,27 +118,19 @@ const isPay = (type: string): boolean => /^(pay ?check|payroll)\b/i.test(type);
 
 const isSale = (type: string): boolean => /^(invoice|sales receipt|credit memo|refund( receipt)?)$/i.test(type);
 
-/** Receivables name customers and payables vendors; elsewhere the transaction tells whom a name means first. */
-function partyOf(
+const partiesByAccount: Readonly<Record<string, PartyType>> = {
+  'Accounts Receivable': 'customer',
+  'Accounts Payable': 'vendor',
+};
+
+function partyFields(
   { parties }: HistoryBooks,
   { type }: SourceTransaction,
   name: string,
-  account: KnownAccount | null,
-): { type: PartyType; id: number } | null {
-  if (!name) return null;
-  const kinds: PartyType[] =
-    account?.account_type === 'Accounts Receivable'
-      ? ['customer']
-      : account?.account_type === 'Accounts Payable'
-        ? ['vendor']
-        : /bill|check|expense|vendor|credit card|^credit$/i.test(type)
-          ? ['vendor', 'customer']
-          : ['customer', 'vendor'];
-  for (const kind of kinds) {
-    const id = parties.find(kind, name);
-    if (id !== null) return { type: kind, id };
-  }
-  return null;
+  account?: KnownAccount,
+): { entity_type?: PartyType; entity_id?: number } {
+  const party = parties.findNamed(name, type, partiesByAccount[account?.account_type ?? ''] ?? null);
+  return party ? { entity_type: party.kind, entity_id: party.id } : {};
 }
 
 const goodsTypes = ['Inventory', 'Other Current Asset', 'Other Asset'];
