@@ -261,3 +261,46 @@ test('tuition for a closed year asks before it reopens that, and names it afterw
   const { created, reopenedYears } = (await post('2025-12', '2025-12-31')).body;
   assert.deepEqual([created.length, reopenedYears.map((each: any) => each.fiscalYearEnd)], [1, ['2025-12-31']]);
 });
+
+test('family and agency together pay the tuition once, whatever becomes of the subsidy', async () => {
+  const family = await customer('Moss');
+  const fund = await customer('Valley Fund');
+  const months = ['2026-07', '2026-08'];
+  const child = (
+    await enroll({
+      ...{ family_customer_id: family, first_name: 'Noa', tuition_override: 500, start_date: '2026-07-01' },
+      ...{ subsidy_agency_customer_id: fund, subsidy_monthly_amount: 500 },
+    })
+  ).body;
+  const subsidize = (subsidy_monthly_amount: number) =>
+    books.patch(`/api/preschool/children/${child.id}`, { subsidy_monthly_amount });
+  const post = async (month: string) => (await run(month, { preview: false, status: 'draft' })).body;
+  const billed = async (month: string) => {
+    const { rows } = await query(
+      `SELECT kind, total_amount::float8 AS total FROM ps_billed_invoices JOIN invoices ON id = invoice_id
+       WHERE billed_customer_id = ANY ($1) AND billed_month = $2 ORDER BY kind`,
+      [[family, fund], `${month}-01`],
+    );
+    return rows;
+  };
+  await post(months[0]!);
+  await subsidize(300);
+  const { warnings } = await post(months[0]!);
+  assert.deepEqual(await billed(months[0]!), [
+    { kind: 'family', total: 200 },
+    { kind: 'subsidy', total: 500 },
+  ]);
+  assert.match(
+    warnings.join(),
+    /Valley Fund was billed \$500\.00 as "[^"]*Noa Smith".*Take \$200\.00 off invoice INV-\d+/,
+  );
+
+  const { created } = await post(months[1]!);
+  await subsidize(450);
+  await books.delete(`/api/invoices/${created.find((each: any) => each.customer_name === 'Valley Fund').invoice_id}`);
+  await post(months[1]!);
+  assert.deepEqual(await billed(months[1]!), [
+    { kind: 'family', total: 200 },
+    { kind: 'subsidy', total: 300 },
+  ]);
+});

@@ -85,7 +85,9 @@ test('a deal posts its commission once, and its last step can be taken back', as
   };
   assert.deepEqual(await commissions(), [12_000, 0, 12_000, 8760]);
 
-  await reopen();
+  const { transaction_id } = receipts.find(({ status }) => status === 200)!.body;
+  const reopenings = await Promise.all([1, 2].map(() => books.post(`${path}/reopen`, { transaction_id })));
+  assert.deepEqual(reopenings.map(({ status }) => status).toSorted(), [200, 409], 'Two people take back one step');
   assert.deepEqual(await commissions(), [0, 12_000, 12_000, 8760], 'First the receipt');
   await reopen();
   assert.deepEqual(await commissions(), [0, 0, 0, 0], 'then the closing');

@@ -1,10 +1,18 @@
 // What one month of care comes to: an invoice for each family, less what agencies pay, and one for each agency.
 import { addDays, addMonths } from '../../../frame/common/dates.ts';
-import { formatMoney, sumCents, sumPercentages, toCents } from '../../../frame/common/money.ts';
+import { formatMoney, sumPercentages, toCents } from '../../../frame/common/money.ts';
 import { query } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { ChargeType, PlannedInvoice } from '../../common/preschool.ts';
 import { getPsSettings } from '../records/settings.ts';
+import {
+  type BilledInvoices,
+  findAsked,
+  findForgotten,
+  findSurplus,
+  findTakenOff,
+  readBilled,
+} from './billed-invoices.ts';
 
 /** The income accounts of preschools, as `ensurePsAccounts` answers their ids. */
 export type PsAccount = 'tuition' | 'discounts' | 'subsidy' | 'fees' | 'registration';
@@ -74,9 +82,12 @@ export async function planMonth(companyId: number, month: unknown): Promise<Mont
     return planned;
   };
   const warnings: string[] = [];
-  const families = Map.groupBy(children, (child) => child.family_id);
-  for (const siblings of families.values())
-    billFamily(siblings, settings.sibling_discount_percent, label, invoiceOf, warnings);
+  const subsidies = new Map<string, number>();
+  const plan: Month = {
+    ...{ label, discountPercent: settings.sibling_discount_percent, billed, invoiceOf, subsidies, warnings },
+  };
+  for (const siblings of Map.groupBy(children, (child) => child.family_id).values()) billFamily(siblings, plan);
+  warnings.push(...findSurplus(subsidies, billed));
   for (const [key, invoice] of invoices) {
     const warning = findForgotten(invoice, billed.get(key), label);
     if (warning) warnings.push(warning);
@@ -95,53 +106,19 @@ export async function planMonth(companyId: number, month: unknown): Promise<Mont
   return { firstDay, label, dueDay: settings.invoice_due_day, invoices: inOrder, warnings };
 }
 
-interface BilledInvoice {
-  invoice_number: string;
-  items: { description: string; amount: number }[] | null;
-}
-
-/** By kind and customer. */
-async function readBilled(companyId: number, firstDay: string): Promise<Map<string, BilledInvoice>> {
-  const { rows } = await query<BilledInvoice & { key: string }>(
-    `SELECT kind || ' ' || billed_customer_id AS key, invoice_number,
-       (SELECT json_agg(json_build_object('description', description, 'amount', amount))
-        FROM invoice_items WHERE invoice_id = invoice.id) AS items
-     FROM ps_billed_invoices billed JOIN invoices invoice ON invoice.id = invoice_id
-     WHERE billed.company_id = $1 AND billed_month = $2`,
-    [companyId, firstDay],
-  );
-  return new Map(rows.map(({ key, ...invoice }) => [key, invoice]));
-}
-
-/**
- * Whoever joins after the month was billed is on no invoice, and no later run makes up for it. Nor for a subsidy that was raised
- * before its family is billed: the agency's part has left the family's invoice by then.
- */
-function findForgotten(
-  { customer_name, kind, lines }: MonthInvoice,
-  billed: BilledInvoice | undefined,
-  label: string,
-): string | null {
-  if (!billed) return null;
-  const missing = lines.flatMap(({ description, cents }) => {
-    const items = (billed.items ?? []).filter((item) => item.description === description);
-    if (items.length === 0) return [{ description, cents }];
-    const rest = kind === 'subsidy' ? cents - sumCents(items.map(({ amount }) => amount)) : 0;
-    return rest > 0 ? [{ description, cents: rest }] : [];
-  });
-  if (!missing.some(({ cents }) => cents > 0)) return null;
-  const listed = missing.map(({ description, cents }) => `${description} (${formatMoney(cents)})`).join(', ');
-  return `${customer_name} was billed for ${label} already, without ${listed}. Add this to invoice ${billed.invoice_number}.`;
+interface Month {
+  label: string;
+  discountPercent: string;
+  billed: BilledInvoices;
+  invoiceOf: (kind: MonthInvoice['kind'], id: number, name: string) => MonthInvoice;
+  /** What agencies pay, by the line that asks for it. */
+  subsidies: Map<string, number>;
+  warnings: string[];
 }
 
 /** The child with the highest rate comes first, and pays it in full. */
-function billFamily(
-  siblings: readonly BilledChild[],
-  discountPercent: string,
-  label: string,
-  invoiceOf: (kind: MonthInvoice['kind'], id: number, name: string) => MonthInvoice,
-  warnings: string[],
-): void {
+function billFamily(siblings: readonly BilledChild[], month: Month): void {
+  const { label, discountPercent, invoiceOf, warnings } = month;
   const withRate = siblings.filter((child) => child.rate !== null);
   for (const child of siblings)
     if (child.rate === null) warnings.push(`${child.name} has no tuition plan or custom rate: no tuition is billed.`);
@@ -149,26 +126,44 @@ function billFamily(
     const rate = toCents(child.rate)!;
     if (rate === 0) continue;
     const { lines } = invoiceOf('family', child.family_id, child.family_name);
-    lines.push({ description: `Tuition ${label} — ${child.first_name}`, cents: rate, account: 'tuition' });
+    lines.push({ description: tuitionLine(child, label), cents: rate, account: 'tuition' });
     const discount = place === 0 ? 0 : sumPercentages([{ cents: rate, percent: discountPercent }]);
     if (discount > 0)
       lines.push({
         ...{ description: `Sibling discount ${Number(discountPercent)}% — ${child.first_name}`, cents: -discount },
         account: 'discounts',
       });
-    const promised = toCents(child.subsidy)!;
-    const paid = Math.min(promised, rate - discount);
-    if (paid <= 0 || child.agency_id === null) continue;
-    if (paid < promised)
-      warnings.push(
-        `${child.agency_name} pays ${formatMoney(promised)} for ${child.name}, more than the tuition: ${formatMoney(paid)} are billed.`,
-      );
+    const subsidy = findSubsidy(child, rate - discount, month);
+    if (!subsidy) continue;
+    const { cents, customer_id, customer_name } = subsidy;
     // So Childcare Subsidy Income shows what agencies pay.
-    lines.push({ description: `Paid by ${child.agency_name} — ${child.first_name}`, cents: -paid, account: 'tuition' });
-    invoiceOf('subsidy', child.agency_id, child.agency_name!).lines.push({
-      ...{ description: `Childcare subsidy ${label} — ${child.name}`, cents: paid, account: 'subsidy' },
+    lines.push({ description: `Paid by ${customer_name} — ${child.first_name}`, cents: -cents, account: 'tuition' });
+    invoiceOf('subsidy', customer_id, customer_name).lines.push({
+      ...{ description: subsidyLine(child, label), cents, account: 'subsidy' },
     });
   }
+}
+
+const tuitionLine = (child: BilledChild, label: string) => `Tuition ${label} — ${child.first_name}`;
+const subsidyLine = (child: BilledChild, label: string) => `Childcare subsidy ${label} — ${child.name}`;
+
+/**
+ * Who pays how much of the child's tuition. The subsidy may have changed since the month was billed: then what one invoice says
+ * holds for the other, so that family and agency together pay the tuition once.
+ */
+function findSubsidy(child: BilledChild, tuition: number, { label, billed, subsidies, warnings }: Month) {
+  const line = subsidyLine(child, label);
+  const takenOff = findTakenOff(tuitionLine(child, label), child.first_name, billed.get(`family ${child.family_id}`));
+  const promised = child.agency_id === null ? 0 : toCents(child.subsidy)!;
+  const cents = takenOff ?? Math.min(promised, tuition);
+  if (cents < promised && takenOff === null)
+    warnings.push(
+      `${child.agency_name} pays ${formatMoney(promised)} for ${child.name}, more than the tuition: ${formatMoney(cents)} are billed.`,
+    );
+  subsidies.set(line, (subsidies.get(line) ?? 0) + cents);
+  const agency =
+    findAsked(line, billed) ?? (child.agency_id && { customer_id: child.agency_id, customer_name: child.agency_name! });
+  return agency && cents > 0 ? { ...agency, cents } : null;
 }
 
 /** Whole months are billed, up to that of the last day of care. */

@@ -138,7 +138,7 @@ export async function reReopenDeal(deal: ListedDeal): Promise<void> {
     ...words,
     method: 'POST',
     path: `/api/realestate/deals/${deal.id}/reopen`,
-    body: { request_key: newRequestKey() },
+    body: { transaction_id: entryId, request_key: newRequestKey() },
     send: toBooks('void', entryId),
   });
   if (isDone) await realEstateChanged();

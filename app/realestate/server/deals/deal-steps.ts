@@ -8,7 +8,7 @@ import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/mo
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
-import { readDay } from '../../../frame/server/routes.ts';
+import { readDay, readId } from '../../../frame/server/routes.ts';
 import { updateRow } from '../../../frame/server/rows.ts';
 import { requireOperatingAccount } from '../../../law/server/trust/invoice-payments.ts';
 import { postEntry } from '../../../ledger/server/journal/journal.ts';
@@ -184,12 +184,15 @@ const stepsBack = (deal: DealRow) => [
   },
 ];
 
-/** Takes the last step back. */
-export async function reopenDeal(client: Transaction, author: Author, id: number): Promise<DealStep> {
+/** Takes the last step back. Whoever names its entry takes no other one back, should a colleague have been quicker. */
+export async function reopenDeal(client: Transaction, author: Author, id: number, body: unknown): Promise<DealStep> {
   const { companyId, userId } = author;
   const deal = await holdDeal(client, companyId, id);
   const last = stepsBack(deal).find(({ entryId }) => entryId !== null);
   if (!last?.entryId) throw new Refusal(422, 'Only closed deals can be reopened.');
+  const { transaction_id } = fieldsOf(body);
+  if (!isEmptyField(transaction_id) && readId(transaction_id) !== last.entryId)
+    throw new Refusal(409, 'This step was taken back already.');
   await refuseIfReconciled(client, companyId, last.entryId, 'Cannot take this back');
   const { reversalId, reopenedYears } = await voidEntry(client, companyId, userId, last.entryId, ownerOf(deal));
   await change(client, author, deal, last.done, last.columns);
