@@ -33,7 +33,8 @@ export function clickControl(locator: unknown): { ok: true } | { error: string }
   const caption = captionOf(control);
   const root = control.closest('.modal, .content-section');
   beginDeed({
-    name: caption,
+    // Of many buttons "Approve" in a list, only the label says whose it is, and a yes is for that one.
+    name: control.ariaLabel || caption,
     screen: root ? titleOf(root) : '',
     savesDocument: finalizeAllowed && savesDocument(control, caption.toLowerCase()),
   });

@@ -116,6 +116,24 @@ test("the user's word for saving a document doesn't change where the company's m
   assert.deepEqual(sent, ['POST /api/newInvoiceModal']);
 });
 
+test('a yes for one row of a list is none for the next', async () => {
+  const row = (name: string) =>
+    `<li><button id="${name}" aria-label="Approve ${name}" onclick="fetch('/api/${name}', { method: 'POST' }).catch(() => {})">Approve</button></li>`;
+  await show(
+    `<section class="content-section" id="trips"><h1 class="content-title">Trips</h1><ul>${row('Rome')}${row('Oslo')}</ul></section>`,
+  );
+  const question = page.locator('#assistantWriteModal');
+  const toRome = use('click', { locator: 'Rome' });
+  await question.getByText('Approve Rome').waitFor();
+  await question.getByRole('button', { name: 'Allow for this question' }).click();
+  await toRome;
+  await use('click', { locator: 'Rome' });
+  const toOslo = use('click', { locator: 'Oslo' });
+  await question.getByRole('button', { name: 'No', exact: true }).click();
+  await toOslo;
+  assert.deepEqual(sent, ['POST /api/Rome', 'POST /api/Rome']);
+});
+
 test("a write is the assistant's until the page is at rest and the user goes on by themselves", async () => {
   await show(
     `<section class="content-section" id="trips"><h1 class="content-title">Trips</h1><button id="go">Go</button><button id="mine">Mine</button></section>`,
