@@ -9,6 +9,7 @@ export async function whileBusy<Result>(
 ): Promise<Result> {
   if (!(button instanceof HTMLButtonElement)) return work();
   const usual = [...button.childNodes];
+  const hadFocus = document.activeElement === button;
   button.disabled = true;
   button.replaceChildren(words);
   try {
@@ -16,5 +17,7 @@ export async function whileBusy<Result>(
   } finally {
     button.replaceChildren(...usual);
     button.disabled = false;
+    // Browsers take it from what can't be pressed. Whoever has gone on meanwhile stays there.
+    if (hadFocus && document.activeElement === document.body) button.focus();
   }
 }

@@ -9,10 +9,12 @@ export type Content = TemplateResult | string | number | null | undefined | read
 
 /**
  * Replaces what the container holds by a fresh drawing, so that other code may fill, empty or extend the
- * container between two drawings.
+ * container between two drawings. The keyboard goes on at the same control, where that has an id.
  */
 export function draw(container: Element, content: unknown): void {
+  const focusedId = container.contains(document.activeElement) && document.activeElement!.id;
   container.replaceChildren(fragmentOf(content));
+  if (focusedId) container.querySelector<HTMLElement>(`#${CSS.escape(focusedId)}`)?.focus({ preventScroll: true });
 }
 
 /** Adds a fresh drawing behind what the container holds and answers its first element. */

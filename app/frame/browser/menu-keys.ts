@@ -35,9 +35,28 @@ function findItem(items: readonly HTMLElement[], key: string): HTMLElement | und
   if (key === 'Home') return items[0];
   if (key === 'End') return items.at(-1);
   if (key === 'ArrowLeft' || key === 'ArrowRight') return findBeside(items[focused]!, items, key);
-  if (key.length !== 1 || key === ' ') return undefined;
-  const following = [...items.slice(focused + 1), ...items.slice(0, focused + 1)];
-  return following.find(({ textContent }) => textContent.trim().toLowerCase().startsWith(key.toLowerCase()));
+  return key.length === 1 ? findByName(items, focused, key.toLowerCase()) : undefined;
+}
+
+const typed = { text: '', atMs: 0, led: null as HTMLElement | null };
+const longestPauseMs = 1000;
+
+/** The same letter again leads to the next item that begins with it, further ones to the item that begins with them all. */
+function findByName(items: readonly HTMLElement[], focused: number, letter: string): HTMLElement | undefined {
+  const now = performance.now();
+  // Another key may have led elsewhere since.
+  const goesOn = now - typed.atMs < longestPauseMs && typed.led === items[focused];
+  const before = goesOn ? typed.text : '';
+  // A blank presses the item, unless it belongs to a name.
+  if (letter === ' ' && before === '') return undefined;
+  const isRepeated = [...before].every((each) => each === letter);
+  const text = before + letter;
+  const from = focused + (isRepeated ? 1 : 0);
+  const wanted = isRepeated ? letter : text;
+  const following = [...items.slice(from), ...items.slice(0, from)];
+  const found = following.find(({ textContent }) => textContent.trim().toLowerCase().startsWith(wanted));
+  Object.assign(typed, { text, atMs: now, led: found ?? items[focused] });
+  return found;
 }
 
 /** In the next column, what stands nearest to the height of this one. */

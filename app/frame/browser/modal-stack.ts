@@ -38,8 +38,9 @@ export function hideDialog(element: HTMLElement): void {
   arrange();
   const place = openedFrom.find((element) => element.isConnected && element.checkVisibility());
   if (!place) return;
-  // The first record of a list takes the place of the button that asked for it.
-  const next = place === openedFrom[0] ? place : place.querySelector<HTMLElement>('tr[tabindex="0"]');
+  // In a list a record takes the place of a button that was only there until it was pressed.
+  const record = place.closest('.record-list')?.querySelector<HTMLElement>('tr[tabindex="0"]');
+  const next = place === openedFrom[0] ? place : record;
   if (next) next.focus();
   else continueFrom(place);
 }

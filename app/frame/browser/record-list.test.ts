@@ -104,6 +104,11 @@ test('rows are worked with by keys, by their buttons, and many at once', async (
   await button('Void').click();
   await selected.waitFor({ state: 'hidden' });
   assert.deepEqual(await done(), ['print 2 4', 'void 2 4']);
+  assert.equal(
+    await page.locator('tbody tr:focus').count(),
+    1,
+    'The keyboard goes on in the list when its button is gone',
+  );
   await page.getByLabel('Select all on this page').check();
   assert.match(await selected.innerText(), /^100 selected/);
   await button('Next page').click();

@@ -174,12 +174,9 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
     const listedIds = new Set(rows.map(({ id }) => id));
     for (const id of this.tickedIds) if (!listedIds.has(id)) this.tickedIds.delete(id);
     const isWhole = this.askedFilters === '' || this.options.filtersKeepAll === true;
-    // The button that began the list goes with its first record.
-    const wasBegun = this.container.querySelector(':scope > .empty-state')?.contains(document.activeElement);
     this.container.classList.toggle('nothing-yet', pagination.totalCount === 0 && isWhole);
     this.drawFigures(summary);
     this.drawRows(drawnAtFirst);
-    if (wasBegun) this.part('tr[tabindex="0"]')?.focus();
     if (rows.length > drawnAtFirst) requestAnimationFrame(() => setTimeout(() => this.drawRows()));
   }
 
@@ -215,6 +212,10 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
     if (focusedIndex >= 0 && !body.contains(document.activeElement)) near?.focus();
     if (!body.querySelector('tr[tabindex="0"]')) elements()[0]?.setAttribute('tabindex', '0');
     this.drawFoot();
+    // What was pressed may go with what it did: with the first record, the last tick, the last page.
+    const pressed = document.activeElement;
+    const hasGone = this.container.contains(pressed) && (!pressed!.checkVisibility() || pressed!.matches(':disabled'));
+    if (hasGone) body.querySelector<HTMLElement>('tr[tabindex="0"]')?.focus();
   }
 
   private drawFoot(): void {

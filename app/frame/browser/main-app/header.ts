@@ -87,7 +87,7 @@ function quickActionMenu(): TemplateResult {
   const actions = allQuickActions();
   const groups = [...Map.groupBy(byGroups(actions), ({ group }) => group)];
   return html`<div id="quickActionWrap" class="menu-wrap writes" ?hidden=${actions.length === 0}>
-    <button type="button" class="btn btn-primary btn-small" aria-haspopup="menu" aria-expanded="false"
+    <button type="button" class="btn btn-primary btn-small" title="Alt+N" aria-haspopup="menu" aria-expanded="false"
       @click=${toggleQuickActions}>${icon('add')}New</button>
     <div id="quickActionMenu" class="menu" style="display: none">
       ${groups.map(

@@ -18,6 +18,7 @@ import { checkUrlViewParameter, closeMobileNav } from './navigation.ts';
 import { loadVerticalSidebarVisibility, readCounts, showSidebar } from './sidebar.ts';
 import { initVersionUpdateBadge } from './update-badge.ts';
 import { watchHistory } from './view-history.ts';
+import { watchWayKeys } from './way-keys.ts';
 
 addStyles(styles);
 
@@ -87,6 +88,7 @@ function drawOnce(): void {
   initNavBar();
   watchBell();
   watchHistory();
+  watchWayKeys();
   void initVersionUpdateBadge();
   onBrandLoaded(nameWindow);
   onSignedOut(nameWindow);

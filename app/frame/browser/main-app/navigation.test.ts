@@ -71,6 +71,12 @@ test('a menu is gone through by letters and arrows, and closes behind whoever le
   assert.equal(await focused(), 'New');
   await page.keyboard.press('Shift+Tab');
   await page.locator('#quickActionMenu').waitFor({ state: 'hidden' });
+
+  for (const key of ['Alt+M', ...'trans', 'Enter']) await page.keyboard.press(key);
+  await shownIn(page).getByText('Transactions', { exact: true }).waitFor();
+  await page.keyboard.press('Alt+N');
+  assert.equal(await focused(), 'Customer');
+  await page.keyboard.press('Escape');
 });
 
 test('back and forward lead through the views, and leave a dialog over its own', async () => {

@@ -2,6 +2,7 @@
 
 import { formatCents } from '../../../documents/common/currency-symbols.ts';
 import { type Content, html } from '../../../frame/browser/draw.ts';
+import { onModalSaved } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { vendorPicker } from '../../../frame/browser/picker.ts';
 import { publishValue } from '../../../frame/browser/publish.ts';
@@ -89,6 +90,8 @@ vendorPicker(document.getElementById('billFilterVendor') as HTMLSelectElement, {
   waits: true,
 });
 publishValue('allBillsList', () => billList.rows);
+// What was ticked to be paid is paid now.
+onModalSaved(({ id }) => id === 'recordBillPaymentModal' && billList.tick([]));
 
 /** Reads the list again as it is filtered. It never fails: the list says what is wrong. */
 export async function loadBills(): Promise<void> {
