@@ -13,6 +13,8 @@ export function moveFocus(list: HTMLElement, event: KeyboardEvent): void {
 /** Moves through an open menu. False for keys that mean nothing there. */
 export function moveThroughMenu(menu: HTMLElement, event: KeyboardEvent): boolean {
   if (event.ctrlKey || event.metaKey || event.altKey) return false;
+  // A name that was begun ends with any other key.
+  if (event.key.length > 1) typed.text = '';
   if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
     moveFocus(menu, event);
     return true;
@@ -38,25 +40,21 @@ function findItem(items: readonly HTMLElement[], key: string): HTMLElement | und
   return key.length === 1 ? findByName(items, focused, key.toLowerCase()) : undefined;
 }
 
-const typed = { text: '', atMs: 0, led: null as HTMLElement | null };
+const typed = { text: '', atMs: 0 };
 const longestPauseMs = 1000;
 
 /** The same letter again leads to the next item that begins with it, further ones to the item that begins with them all. */
 function findByName(items: readonly HTMLElement[], focused: number, letter: string): HTMLElement | undefined {
   const now = performance.now();
-  // Another key may have led elsewhere since.
-  const goesOn = now - typed.atMs < longestPauseMs && typed.led === items[focused];
-  const before = goesOn ? typed.text : '';
+  const before = now - typed.atMs < longestPauseMs ? typed.text : '';
   // A blank presses the item, unless it belongs to a name.
   if (letter === ' ' && before === '') return undefined;
   const isRepeated = [...before].every((each) => each === letter);
-  const text = before + letter;
+  Object.assign(typed, { text: before + letter, atMs: now });
   const from = focused + (isRepeated ? 1 : 0);
-  const wanted = isRepeated ? letter : text;
+  const wanted = isRepeated ? letter : typed.text;
   const following = [...items.slice(from), ...items.slice(0, from)];
-  const found = following.find(({ textContent }) => textContent.trim().toLowerCase().startsWith(wanted));
-  Object.assign(typed, { text, atMs: now, led: found ?? items[focused] });
-  return found;
+  return following.find(({ textContent }) => textContent.trim().toLowerCase().startsWith(wanted));
 }
 
 /** In the next column, what stands nearest to the height of this one. */

@@ -200,7 +200,7 @@ async function reload(): Promise<void> {
 /** The keyboard goes on in the view that it opened, unless the user is typing or a dialog is open. */
 function focusTitle(section: HTMLElement): void {
   const active = document.activeElement;
-  if (active?.closest('.modal, input, textarea, select, [contenteditable="true"]')) return;
+  if (active?.checkVisibility() && active.closest('.modal, input, textarea, select, [contenteditable="true"]')) return;
   section.querySelector<HTMLElement>('.content-title')?.focus({ preventScroll: true });
 }
 

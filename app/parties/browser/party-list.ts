@@ -62,7 +62,7 @@ export function mountPartyList<Summary>(kind: PartyKind, { edit, ...own }: Own<S
 
 const contactColumns: Column<Party>[] = [
   { title: 'Business', className: 'spare', show: (party) => party.company_name ?? '' },
-  { title: 'Email', className: 'roomy', show: (party) => party.email ?? '' },
+  { title: 'Email', className: 'roomy mail-address', show: (party) => party.email ?? '' },
   { title: 'Phone', className: 'col-type spare', show: (party) => party.phone ?? '' },
 ];
 

@@ -12,7 +12,7 @@ export function healthTemplate(): TemplateResult {
     html`<div id=${cardId ?? `${id}Card`}><dt>${label}</dt><dd id=${id}></dd></div>`;
   return html`<section class="tile tile-tall" id="saasMetricsWidget">
       <header><h2>Business Health</h2><button type="button" class="btn-link" @click=${toggleSaasWidget}>Hide</button></header>
-      <div id="businessHealthBars"></div>
+      <div class="bars" id="businessHealthBars"></div>
       <dl class="legend">
         ${fact(html`<i class="bar-in"></i>Monthly revenue`, 'dashMonthlyRevenue')}
         ${fact(html`<i class="bar-out"></i>Monthly spending`, 'dashBurnRate')}

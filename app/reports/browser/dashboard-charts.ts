@@ -26,19 +26,21 @@ export function trendTemplate(history: Dashboard['cashHistory']): TemplateResult
       <path class="trend-line" d=${line}></path>`}</svg>`;
 }
 
-const [barTop, barBottom] = [8, 128];
+const barsHeight = 120;
 
+/** As high as its tile has room, which its names would not survive inside the drawing. */
 export function barsTemplate(months: Dashboard['months']): TemplateResult {
   const most = Math.max(1, ...months.flatMap(({ revenue, expenses }) => [revenue, expenses]));
+  const nameOf = (month: string) => CMP_MONTH_ABBR[Number(month.slice(5, 7)) - 1]!;
   const bar = (className: string, x: number, amount: number, title: string) => {
-    const height = Math.max(0, (amount / most) * (barBottom - barTop));
-    return svg`<rect class=${className} x=${x} y=${barBottom - height} width="15" height=${height} rx="2"><title>${title}</title></rect>`;
+    const height = Math.max(0, (amount / most) * barsHeight);
+    return svg`<rect class=${className} x=${x} y=${barsHeight - height} width="15" height=${height}><title>${title}</title></rect>`;
   };
-  return html`<svg class="bars" viewBox="0 0 300 146" role="img" aria-label="Revenue and spending of the last months">
-    ${months.map(({ month, revenue, expenses }, index) => {
-      const name = CMP_MONTH_ABBR[Number(month.slice(5, 7)) - 1]!;
-      const x = 8 + index * 50;
-      return svg`${bar('bar-in', x, revenue, `${name}: ${money(revenue)} came in`)}
-        ${bar('bar-out', x + 17, expenses, `${name}: ${money(expenses)} went out`)}<text x=${x + 16} y="143">${name}</text>`;
-    })}</svg>`;
+  return html`<svg viewBox="0 0 ${months.length * 50} ${barsHeight}" preserveAspectRatio="none" role="img"
+      aria-label="Revenue and spending of the last months">${months.map(({ month, revenue, expenses }, index) => {
+        const [name, x] = [nameOf(month), 9 + index * 50];
+        return svg`${bar('bar-in', x, revenue, `${name}: ${money(revenue)} came in`)}
+          ${bar('bar-out', x + 17, expenses, `${name}: ${money(expenses)} went out`)}`;
+      })}</svg>
+    <div class="bar-names">${months.map(({ month }) => html`<span>${nameOf(month)}</span>`)}</div>`;
 }

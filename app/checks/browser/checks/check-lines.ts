@@ -1,10 +1,12 @@
 // What a check is written for: any number of accounts, each with its share. The next line comes when Tab leaves the last one,
 // and offers what is left of the amount.
+
 import { type Content, html } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { type Line, LineTable, lineSheet } from '../../../frame/browser/line-table.ts';
 import { type Account, accountList } from '../../../frame/browser/lists.ts';
 import { accountPicker, optionsOf } from '../../../frame/browser/picker.ts';
+import { offerNewAccount } from '../../../ledger/browser/accounts/missing-account.ts';
 import type { EntryLine } from '../../../ledger/browser/journal/journal-lines.ts';
 
 export interface CheckLine {
@@ -129,6 +131,8 @@ function wireAccount(line: Line): void {
   line.querySelector('[data-line-action="remove"]')!.classList.add('check-split-remove');
   const account = line.querySelector<HTMLSelectElement>('.check-split-account')!;
   accountPicker(account, { placeholder: missingAccount, where: isOffered });
+  const amount = line.querySelector<HTMLInputElement>('.check-split-amount')!;
+  offerNewAccount(account, { type: 'Expense', goOn: () => amount.focus() });
 }
 
 /** Charts without any account for expenses offer all. */

@@ -1,9 +1,11 @@
 // Where the money of a deposit comes from: a line for each payer, account and way of payment.
+
 import { type Content, html } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { type Line, LineTable, lineSheet } from '../../../frame/browser/line-table.ts';
 import { type Account, accountList } from '../../../frame/browser/lists.ts';
 import { accountPicker, optionsOf } from '../../../frame/browser/picker.ts';
+import { offerNewAccount } from '../../../ledger/browser/accounts/missing-account.ts';
 import { type DepositText, depositMethods } from '../../common/deposit-text.ts';
 import { payerPicker } from './payer-field.ts';
 
@@ -127,6 +129,8 @@ function wire(line: Line): void {
   payerPicker(from);
   const account = line.querySelector<HTMLSelectElement>('.deposit-account')!;
   accountPicker(account, { placeholder: 'Select Account...', where: isOffered });
+  const memo = line.querySelector<HTMLInputElement>('.deposit-memo')!;
+  offerNewAccount(account, { type: 'Income', goOn: () => memo.focus() });
 }
 
 function isOffered({ account_type: type }: Account): boolean {

@@ -1,4 +1,5 @@
 // One expense, paid at once from the bank.
+
 import { html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
@@ -9,6 +10,7 @@ import { focusDialog } from '../../../frame/browser/modal-stack.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { accountPicker } from '../../../frame/browser/picker.ts';
 import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/money.ts';
+import { offerNewAccount } from '../../../ledger/browser/accounts/missing-account.ts';
 import { openSavedEntry, saveEntry } from '../../../ledger/browser/journal/journal-lines.ts';
 
 const modalId = 'quickExpenseModal';
@@ -48,6 +50,7 @@ accountPicker(category, {
   where: ({ account_type: type, is_active: isActive }) =>
     isActive !== false && (/expense/i.test(type) || (takesAllCosts && type === 'Cost of Goods Sold')),
 });
+offerNewAccount(category, { type: 'Expense', goOn: () => payer.focus() });
 accountPicker(payer, {
   remembers: 'quickExpense',
   placeholder: 'Pay from...',

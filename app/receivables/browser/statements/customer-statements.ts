@@ -11,7 +11,7 @@ const statementList = mountRecordList<OwingCustomer, OwingCustomers>('customer-s
   columns: [
     { title: 'Customer', show: (customer) => customer.name },
     { title: 'Business', className: 'roomy', show: (customer) => customer.customer_company ?? '' },
-    { title: 'Email', className: 'roomy', show: (customer) => customer.email || '—' },
+    { title: 'Email', className: 'roomy mail-address', show: (customer) => customer.email || '—' },
     { title: 'Open invoices', className: 'col-number roomy', show: (customer) => String(customer.open_invoices) },
     { title: 'Unused', className: 'col-amount roomy', show: (customer) => customer.unused_money },
     { title: 'Owes', className: 'col-amount', leads: true, show: (customer) => customer.outstanding_balance },
