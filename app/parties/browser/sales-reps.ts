@@ -12,8 +12,7 @@ import { request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
 import { countOf } from '../../frame/common/words.ts';
 import { saveToBooks } from '../../ledger/browser/journal/save-to-books.ts';
-import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
-import type { SalesRep } from '../common/sales-rep.ts';
+import type { AppliedPercent, SalesRep } from '../common/sales-rep.ts';
 
 const modalId = 'salesRepModal';
 
@@ -162,12 +161,15 @@ async function save(requestKey: string): Promise<boolean> {
   const path = id ? `/api/sales-reps/${id}` : '/api/sales-reps';
   // The entries of the bookings change with them.
   const saved = appliesToBookings
-    ? await saveToBooks<{ bookings_updated?: number; reopenedYears?: ReopenedYear[] }>('PATCH', path, body)
-    : await request<{ bookings_updated?: number }>(id ? 'PATCH' : 'POST', path, body);
+    ? await saveToBooks<Partial<AppliedPercent>>('PATCH', path, body)
+    : await request<Partial<AppliedPercent>>(id ? 'PATCH' : 'POST', path, body);
   if (!saved) return false;
-  const { bookings_updated: count } = saved;
-  const bookings = `Updated ${countOf(count ?? 0, 'unpaid booking')} to ${percent}%.`;
-  showNotice(appliesToBookings && count !== undefined ? `Saved. ${bookings}` : 'Saved', 'success');
+  const { bookings_updated: count, bookings_differing: differing = 0 } = saved;
+  const sentences = ['Saved'];
+  if (count !== undefined) sentences.push(`Updated ${countOf(count, 'unpaid booking')} to ${percent}%`);
+  if (differing > 0)
+    sentences.push(`For ${differing} of them the books still have other amounts: the list of bookings marks them`);
+  showNotice(sentences.join('. ') + (count === undefined ? '' : '.'), differing > 0 ? 'warning' : 'success');
   void loadSalesReps();
   return true;
 }

@@ -10,10 +10,9 @@ import { saveOnce } from '../../frame/server/request-keys.ts';
 import { decimalColumn, readId } from '../../frame/server/routes.ts';
 import { type Columns, insertRow, updateRow } from '../../frame/server/rows.ts';
 import { readSwitch } from '../../frame/server/switches.ts';
-import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../ledger/server/journal/balances.ts';
 import { vendorKind } from '../common/party-kinds.ts';
-import type { SalesRep } from '../common/sales-rep.ts';
+import type { AppliedPercent, SalesRep } from '../common/sales-rep.ts';
 import { announceParty, findParty, type PartyRow } from './parties.ts';
 
 const nameIsTaken = new Refusal(409, 'A sales rep with this name already exists');
@@ -36,13 +35,8 @@ export async function createSalesRep(companyId: number, body: unknown): Promise<
   );
 }
 
-/** Gives a rep's sales that aren't settled a new percent, and answers how many there were. */
-type ApplyPercent = (
-  client: Transaction,
-  author: Author,
-  repId: number,
-  percent: string,
-) => Promise<{ bookings: number; reopenedYears: ReopenedYear[] }>;
+/** Gives a rep's sales that aren't settled a new percent. */
+type ApplyPercent = (client: Transaction, author: Author, repId: number, percent: string) => Promise<AppliedPercent>;
 
 let applyPercent: ApplyPercent | undefined;
 
@@ -59,7 +53,7 @@ export async function updateSalesRep(
   author: Author,
   id: number,
   body: unknown,
-): Promise<SalesRep & { bookings_updated?: number; reopenedYears?: ReopenedYear[] }> {
+): Promise<SalesRep & Partial<AppliedPercent>> {
   const { companyId } = author;
   const fields = fieldsOf(body);
   const columns = await readRep(companyId, fields);
@@ -74,8 +68,7 @@ export async function updateSalesRep(
       if (!rep) throw notFound('Sales rep not found');
       const percent = (columns.default_commission_percent ?? null) as string | null;
       if (fields.apply_pct_to_unpaid_bookings !== true || percent === null || !applyPercent) return rep;
-      const { bookings, reopenedYears } = await applyPercent(client, author, id, percent);
-      return { ...rep, bookings_updated: bookings, reopenedYears };
+      return { ...rep, ...(await applyPercent(client, author, id, percent)) };
     }),
   );
 }

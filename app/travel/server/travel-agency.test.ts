@@ -227,6 +227,10 @@ test('a closed year opens again for a new percent, and not for a new reference',
   const percent = { default_commission_percent: 90, apply_pct_to_unpaid_bookings: true };
   const { reopenedYears, bookings_updated } = await send(`/api/sales-reps/${ann.id}`, percent, 'patch');
   assert.deepEqual([reopenedYears.length, bookings_updated, await commissions()], [1, 1, [100, 90, 100, 90]]);
+  await books.put('/api/settings/lock-date', { lock_date: '2025-12-31' });
+  await book({ commission_amount: 10 });
+  const late = await send(`/api/sales-reps/${ann.id}`, { ...percent, default_commission_percent: 50 }, 'patch');
+  assert.deepEqual([late.bookings_updated, late.bookings_differing, await commissions()], [2, 1, [110, 95, 110, 95]]);
 });
 
 test('lists, summaries and reports agree on months, shares and void trips', async () => {

@@ -45,6 +45,7 @@ test('a gift gets into the books and onto its donor’s record, and can be taken
     [{ amount: 0 }, 400, 'Enter an amount greater than zero'],
     [{ income_account_id: null }, 400, 'Choose both a deposit account and a contribution income account'],
     [{ income_account_id: accounts.Rent }, 400, 'A gift must post to an Income account'],
+    [{ deposit_account_id: accounts.Card }, 400, 'The money has to go to a bank account or other asset'],
     [{ donor_id: 999_999 }, 404, 'Donor not found'],
   ];
   for (const [fields, status, error] of cases) await expectRefusal(give(ann, fields), status, error);

@@ -8,7 +8,7 @@ import { database, type Runner, type Transaction, transaction } from '../../../f
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId, readReference } from '../../../frame/server/routes.ts';
 import { insertRow, requireOwn } from '../../../frame/server/rows.ts';
-import { incomeTypes, isIncomeStatementType } from '../../../ledger/common/account-types.ts';
+import { assetTypes, incomeTypes } from '../../../ledger/common/account-types.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { payrollOwner } from '../../../ledger/common/pay-readers.ts';
 import { postOnce } from '../../../ledger/server/journal/balances.ts';
@@ -104,8 +104,7 @@ async function requireAccounts(
     [depositId, incomeId],
   );
   const typeOf = (id: number) => rows.find((account) => account.id === id)!.account_type;
-  if (isIncomeStatementType(typeOf(depositId)))
-    throw badRequest('The money has to go to a bank account or other asset');
+  if (!assetTypes.includes(typeOf(depositId))) throw badRequest('The money has to go to a bank account or other asset');
   if (!incomeTypes.includes(typeOf(incomeId))) throw badRequest('A gift must post to an Income account');
   return [depositId, incomeId];
 }

@@ -11,6 +11,7 @@ import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { setEntryOwner } from '../../../ledger/server/journal/entry-owner.ts';
 import { auditPostings } from '../../../ledger/server/journal/posting-audit.ts';
 import { customerKind } from '../../../parties/common/party-kinds.ts';
+import type { AppliedPercent } from '../../../parties/common/sales-rep.ts';
 import { announceParty, type PartyRow } from '../../../parties/server/parties.ts';
 import type { Booking, BookingStatus, ChangedBooking, SavedBooking } from '../../common/bookings.ts';
 import { agentShare, commissionOn, usualAgentPercent } from '../../common/shares.ts';
@@ -304,7 +305,7 @@ export async function applyAgentPercent(
   author: Author,
   repId: number,
   percent: string,
-): Promise<{ bookings: number; reopenedYears: ReopenedYear[] }> {
+): Promise<AppliedPercent> {
   const { rows } = await client.query<{ id: number }>(
     `SELECT id FROM travel_bookings
      WHERE company_id = $1 AND sales_rep_id = $2 AND status IN ('booked', 'commission_received')
@@ -316,6 +317,6 @@ export async function applyAgentPercent(
     'UPDATE travel_bookings SET agent_commission_percent = $2, updated_at = now() WHERE id = ANY ($1)',
     [ids, percent],
   );
-  const { reopenedYears } = await postBookings(client, author, ids);
-  return { bookings: ids.length, reopenedYears };
+  const { reopenedYears, warnings } = await postBookings(client, author, ids);
+  return { bookings_updated: ids.length, bookings_differing: warnings.size, reopenedYears };
 }
