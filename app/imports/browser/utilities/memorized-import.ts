@@ -12,6 +12,7 @@ import { accountPicker } from '../../../frame/browser/picker.ts';
 import { newRequestKey, request } from '../../../frame/browser/request.ts';
 import { decodeText } from '../../../frame/common/text-file.ts';
 import { countOf } from '../../../frame/common/words.ts';
+import { leafOf } from '../../common/master-lists.ts';
 import {
   type ImportedTemplates,
   type ListedTemplate,
@@ -88,8 +89,6 @@ function showStep(shown: 1 | 2 | 3): void {
   document.getElementById('qbMemImportBtn')!.classList.toggle('hidden', shown !== 3);
 }
 
-const leafOf = (path: string) => path.split(':').at(-1)!.trim().toLowerCase();
-
 function drawAccounts(): void {
   const rows = document.getElementById('qbMemAccountRows')!;
   draw(
@@ -101,9 +100,8 @@ function drawAccounts(): void {
   );
   for (const [index, select] of rows.querySelectorAll('select').entries()) {
     accountPicker(select, { placeholder: 'Choose an account…' });
-    const named = accountList
-      .current()
-      .filter(({ account_name: name }) => leafOf(name) === leafOf(qbMemSourceAccounts[index]!));
+    const written = leafOf(qbMemSourceAccounts[index]!).toLowerCase();
+    const named = accountList.current().filter(({ account_name: name }) => leafOf(name).toLowerCase() === written);
     if (named.length === 1) select.value = String(named[0]!.id);
   }
 }

@@ -12,6 +12,7 @@ import { request } from '../../../frame/browser/request.ts';
 import { countOf } from '../../../frame/common/words.ts';
 import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { suggestTypeOfEntries } from '../../common/account-guess.ts';
+import { leafOf } from '../../common/master-lists.ts';
 import type { SuspenseAccount, SuspenseListing } from '../../common/migration-answers.ts';
 import { generateAccountTypeOptions } from './account-type-choice.ts';
 
@@ -109,7 +110,7 @@ function offerNewAccount(select: HTMLSelectElement): void {
   const account = _resolveSuspenseData!.suspenseAccounts.find(
     ({ id }) => String(id) === cell.closest('tr')!.dataset.suspenseId,
   )!;
-  const name = account.original_name.split(':').at(-1)!.trim();
+  const name = leafOf(account.original_name);
   const type = suggestTypeOfEntries(name, account.total_debits, account.total_credits);
   formerContents.set(cell, [...cell.childNodes]);
   draw(

@@ -11,9 +11,9 @@ import { holdImports, insertBatch, missingBatch } from '../batches/runs.ts';
 import { type AccountFinder, readAccountFinder } from '../finders/accounts.ts';
 import { isControlType } from '../finders/control-accounts.ts';
 import { readPartyFinder } from '../finders/parties.ts';
+import type { BalancesBefore } from './debts-before.ts';
 import { type ListedRow, readListedRows, roleOf } from './listed-rows.ts';
 import { writeListed } from './listed-writing.ts';
-import type { BalancesBefore } from './older-debts.ts';
 import { settleDocuments } from './settling.ts';
 
 export async function importDetailedLists(author: Author, body: unknown) {

@@ -81,14 +81,16 @@ export interface CustomerMoney extends Money {
   line_id: number | null;
 }
 
+/** The line of the history that a row `payment` of the customers' payments stands for. */
+export const lineOfPaymentSql = `COALESCE(journal_line_id, (
+  SELECT min(line.id) FROM transaction_entries line WHERE line.transaction_id = payment.transaction_id AND credit > 0
+))`;
+
 /** Lets imported payments and credits pay imported invoices. */
 export async function payInvoices(client: Transaction, companyId: number): Promise<PaidDocuments> {
   const { rows: payments } = await client.query<CustomerMoney & { amount: string; method: string | null }>(
     `SELECT payment.id, customer_id AS party_id, payment_date AS date, unapplied_amount AS amount, payment_method AS method,
-       COALESCE(journal_line_id, (
-         SELECT min(line.id) FROM transaction_entries line
-         WHERE line.transaction_id = payment.transaction_id AND credit > 0
-       )) AS line_id
+       ${lineOfPaymentSql} AS line_id
      FROM customer_payments payment
      WHERE company_id = $1 AND import_batch_id IS NOT NULL AND unapplied_amount > 0 AND voided_at IS NULL
        AND customer_id IS NOT NULL

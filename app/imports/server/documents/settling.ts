@@ -7,6 +7,7 @@ import { getSystemArAccountId } from '../../../ledger/server/accounts/posting-ac
 import { invalidateReportCache } from '../../../ledger/server/journal/balances.ts';
 import { alignControlAccounts, controlAccounts } from '../finders/control-accounts.ts';
 import { findSalesTaxAccount } from '../finders/sales-tax.ts';
+import type { BalancesBefore } from './debts-before.ts';
 import {
   chargeNumber,
   giveEntries,
@@ -26,7 +27,7 @@ import {
   type TiedLine,
 } from './imported-lines.ts';
 import { type ListedDocuments, readListedDocuments, tieListed } from './listed-documents.ts';
-import { type BalancesBefore, openOlderDebts } from './older-debts.ts';
+import { openOlderDebts } from './older-debts.ts';
 import { type PaidDocuments, payBills, payInvoices } from './paying.ts';
 import { groupOf, isCustomerCreditType, isJournalType, qbCreditPaymentMethod } from './source-types.ts';
 import { settleUndeposited } from './undeposited.ts';
