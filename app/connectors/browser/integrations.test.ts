@@ -47,4 +47,12 @@ test('a shopkeeper connects Square, chooses accounts, and says which item a lamp
   await page.getByRole('button', { name: 'Sync Square now' }).click();
   await notice('Square is up to date');
   assert.deepEqual(await readStock(books.companyId), { 'Desk lamp': [-2, -60] });
+
+  // Not everything that is sold is kept in stock.
+  shop.sellAtCounter('2026-12-30', [{ name: 'Gift wrapping', quantity: 1, cents: 500 }]);
+  await page.getByRole('button', { name: 'Sync Square now' }).click();
+  await page.getByRole('button', { name: '1 skipped item' }).click();
+  await page.getByRole('button', { name: /^Put away/ }).click();
+  await page.getByRole('button', { name: 'Put away', exact: true }).click();
+  await page.getByText('Nothing was skipped').waitFor();
 });

@@ -262,6 +262,8 @@ async function resolveIntegrationConflicts(slug: string, name: string): Promise<
 interface Refreshed {
   completed: unknown[];
   sync: SyncCounts;
+  /** Services that could not be asked for all they have. */
+  unfinished: string[];
 }
 
 export async function finishIntegrationConnections(): Promise<void> {
@@ -275,14 +277,19 @@ export async function finishIntegrationConnections(): Promise<void> {
 
 export async function syncIntegrationNow(name: string): Promise<void> {
   showNotice(`Checking ${name} for new activity…`, 'info');
-  const { sync } = await request<Refreshed>('POST', '/api/integrations/connections/refresh');
+  const { sync, unfinished } = await request<Refreshed>('POST', '/api/integrations/connections/refresh');
   const parts = [
     [sync.posted, 'recorded'],
     [sync.skipped, 'skipped'],
     [sync.failed, 'failed'],
   ].flatMap(([count, word]) => (count ? [`${count} ${word}`] : []));
-  const text = parts.length > 0 ? `${name}: ${parts.join(', ')}.` : `${name} is up to date — nothing new to record.`;
-  showNotice(text, sync.failed > 0 ? 'error' : 'success');
+  const told = [
+    parts.length > 0 && `${name}: ${parts.join(', ')}.`,
+    unfinished.length > 0 &&
+      `Not everything could be fetched from ${unfinished.join(', ')} just now. The rest comes with a later sync.`,
+  ].filter(Boolean);
+  const text = told.join(' ') || `${name} is up to date — nothing new to record.`;
+  showNotice(text, sync.failed + unfinished.length > 0 ? 'error' : 'success');
   await integrationsChanged();
 }
 

@@ -1,4 +1,5 @@
-// What a service has reported and nobody could record, with the reason and another attempt.
+// What a service has reported and nobody could record, with the reason and what can be done about it.
+import { askAndSend } from '../../frame/browser/asked-changes.ts';
 import { addStyles, draw, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { capitalize } from '../../frame/browser/format.ts';
 import { icon } from '../../frame/browser/icons.ts';
@@ -62,7 +63,9 @@ function itemTemplate(item: SkippedItem): TemplateResult {
             @click=${once(() => saveStockMatches(id))}>Save matches</button>`
         : nothing
     }<button type="button" class="btn btn-small" aria-label="Retry ${label}"
-        @click=${once(() => retryIntegrationIssue(id))}>${icon('repeat')}Retry</button></span></li>`;
+        @click=${once(() => retryIntegrationIssue(id))}>${icon('repeat')}Retry</button>
+      <button type="button" class="btn btn-small" aria-label="Put away ${label}"
+        @click=${once(() => putAway(id, label))}>Put away</button></span></li>`;
 }
 
 /** "Payment" of "PAYMENT_CREATE": some services name no record in their notices. */
@@ -77,6 +80,18 @@ async function retryIntegrationIssue(id: number): Promise<void> {
   await request('POST', `/api/integrations/issues/${id}/retry`);
   showNotice('Queued for another attempt. Use "Sync now" to run it now.', 'success');
   await redraw();
+}
+
+async function putAway(id: number, label: string): Promise<void> {
+  const isDone = await askAndSend({
+    title: 'Put away',
+    message: `Put ${label} away?\n\nDo this once you have entered it yourself, or if your books don't need it. It leaves this list, and nothing more but its refunds is recorded, even if ${opened.name} reports it again.`,
+    confirmText: 'Put away',
+    method: 'POST',
+    path: `/api/integrations/issues/${id}/put-away`,
+    done: `${label} was put away`,
+  });
+  if (isDone) await redraw();
 }
 
 async function saveStockMatches(id: number): Promise<void> {

@@ -1,6 +1,7 @@
 // Administrators and managers of a company create, list and revoke its API keys. A key itself never reaches these routes.
 import { fieldsOf } from '../../frame/common/field-rules.ts';
-import { query } from '../../frame/server/database.ts';
+import { type Author, auditChange, authorOf } from '../../frame/server/audit.ts';
+import { query, type Transaction, transaction } from '../../frame/server/database.ts';
 import { badRequest, forbidden, notFound } from '../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../frame/server/routes.ts';
 import { developerDocumentation, readScopes } from './api-allow-list.ts';
@@ -56,7 +57,7 @@ async function createKey(call: CompanyCall) {
   const kept = readScopes(String(scopes));
   if (kept.length === 0) throw badRequest("Scopes must include at least one of 'read' or 'write'.");
   const values = [call.companyId, label, kept.join(','), call.localUserId, expiresAt || null];
-  const key = await insertKey(live !== false, values);
+  const key = await transaction((client) => insertKey(client, authorOf(call), live !== false, values));
   tellKeysChanged();
   return created({
     ...key,
@@ -65,26 +66,41 @@ async function createKey(call: CompanyCall) {
 }
 
 /** Keys are found by their prefix alone, so a prefix that is taken means another draw. */
-async function insertKey(live: boolean, values: unknown[]): Promise<{ key: object; secret: string }> {
+async function insertKey(
+  client: Transaction,
+  author: Author,
+  live: boolean,
+  values: unknown[],
+): Promise<{ key: object; secret: string }> {
   const { key: secret, prefix, hash } = generateApiKey({ live });
-  const { rows } = await query(
+  const { rows } = await client.query<{ id: number; name: string; scopes: string }>(
     `INSERT INTO api_keys (company_id, name, scopes, created_by_user_id, expires_at, key_prefix, key_hash)
      VALUES ($1, $2, $3, $4, $5, $6, $7)
      ON CONFLICT (key_prefix) DO NOTHING
      RETURNING id, name, key_prefix, scopes, expires_at, created_at`,
     [...values, prefix, hash],
   );
-  return rows[0] ? { key: rows[0], secret } : insertKey(live, values);
+  if (!rows[0]) return insertKey(client, author, live, values);
+  const { id, name, scopes } = rows[0];
+  auditChange(client, author.companyId, author.actor, 'api_key', id, 'create', `API key "${name}" created (${scopes})`);
+  return { key: rows[0], secret };
 }
 
 async function revokeKey(call: CompanyCall) {
   requireKeyManagementRole(call);
   const missing = 'Key not found, or it was already revoked.';
-  const { rowCount } = await query(
-    'UPDATE api_keys SET revoked_at = now() WHERE id = $1 AND company_id = $2 AND revoked_at IS NULL',
-    [pathId(call, missing), call.companyId],
-  );
-  if (rowCount === 0) throw notFound(missing);
+  const id = pathId(call, missing);
+  const { companyId, actor } = authorOf(call);
+  await transaction(async (client) => {
+    const { rows } = await client.query<{ name: string }>(
+      'UPDATE api_keys SET revoked_at = now() WHERE id = $1 AND company_id = $2 AND revoked_at IS NULL RETURNING name',
+      [id, companyId],
+    );
+    if (!rows[0]) throw notFound(missing);
+    // Automation tools hear of the books through it.
+    await client.query('DELETE FROM webhook_endpoints WHERE bridge_key_id = $1', [id]);
+    auditChange(client, companyId, actor, 'api_key', id, 'revoke', `API key "${rows[0].name}" revoked`);
+  });
   tellKeysChanged();
   return { success: true, message: 'API key revoked. Any integration using it will stop working immediately.' };
 }

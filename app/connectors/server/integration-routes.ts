@@ -14,9 +14,9 @@ import { connectors, mappingModuleFor } from './connectors.ts';
 import { addWaitingContact, linkWaitingContact, listWaitingContacts } from './contacts/review.ts';
 import { findConflicts } from './dovari-conflicts.ts';
 import { loadChart, type MappingField, type MappingModule } from './mapping/mapping-module.ts';
-import { listSkippedItems, matchItems, retryItem } from './records/skipped-items.ts';
+import { listSkippedItems, matchItems, putAwayItem, retryItem } from './records/skipped-items.ts';
 import { syncCompany } from './runtime/passes.ts';
-import { addSummary, emptySummary } from './runtime/summary.ts';
+import { addSummary, emptySummary, hasAskedForAll } from './runtime/summary.ts';
 import { areLinkSalesRecorded } from './shops/link-sales.ts';
 
 /** Who opens the books to an outside account, or ends that. */
@@ -29,9 +29,13 @@ const maps = {
   roleRefusal: 'Only an administrator, a manager or an accountant can change the account mapping.',
 };
 
-function refuseKeys(call: CompanyCall, what: string): void {
-  if (call.isApiKeyRequest) throw forbidden(`API keys cannot ${what}.`);
-}
+/** What a person answers for, and no program with a key. */
+const byPeople =
+  <Answer>(what: string, handle: (call: CompanyCall) => Answer) =>
+  (call: CompanyCall): Answer => {
+    if (call.isApiKeyRequest) throw forbidden(`API keys cannot ${what}.`);
+    return handle(call);
+  };
 
 export const integrationRoutes: Route[] = [
   {
@@ -49,21 +53,17 @@ export const integrationRoutes: Route[] = [
     path: '/api/integrations/connect/:slug',
     ...connects,
     failure: 'Could not start the connection. Please try again in a moment.',
-    handle: (call) => {
-      refuseKeys(call, 'start an integration connection');
-      return beginConnection(authorOf(call), call.params.slug!);
-    },
+    handle: byPeople('start an integration connection', (call) => beginConnection(authorOf(call), call.params.slug!)),
   },
   {
     method: 'POST',
     path: '/api/integrations/claim/:slug',
     ...connects,
     failure: 'Could not complete the connection. Please try again in a moment.',
-    handle: async (call) => {
-      refuseKeys(call, 'complete an integration connection');
+    handle: byPeople('complete an integration connection', async (call) => {
       const connection = await claimConnection(authorOf(call), call.params.slug!, fieldsOf(call.body).claim_code);
       return { ok: true, connection };
-    },
+    }),
   },
   {
     method: 'POST',
@@ -72,9 +72,14 @@ export const integrationRoutes: Route[] = [
     handle: async (call) => {
       const completed = await completePendingConnections(authorOf(call));
       const sync = emptySummary();
-      for (const connector of connectors) addSummary(sync, await syncCompany(connector, call.companyId, 'manual'));
+      const unfinished: string[] = [];
+      for (const connector of connectors) {
+        const done = await syncCompany(connector, call.companyId, 'manual');
+        addSummary(sync, done);
+        if (!hasAskedForAll(done)) unfinished.push(connector.label);
+      }
       const { posted, skipped, failed } = sync;
-      return { completed, sync: { posted, skipped, failed } };
+      return { completed, sync: { posted, skipped, failed }, unfinished };
     },
   },
   {
@@ -82,10 +87,9 @@ export const integrationRoutes: Route[] = [
     path: '/api/integrations/connections/:id',
     ...connects,
     failure: 'Could not disconnect',
-    handle: async (call) => {
-      refuseKeys(call, 'disconnect an integration');
+    handle: byPeople('disconnect an integration', async (call) => {
       return { success: await disconnect(authorOf(call), pathId(call, 'Connection not found')) };
-    },
+    }),
   },
   {
     method: 'POST',
@@ -105,7 +109,7 @@ export const integrationRoutes: Route[] = [
     path: '/api/integrations/:slug/mapping',
     ...maps,
     failure: 'Failed to save account mapping',
-    handle: saveMapping,
+    handle: byPeople('change account mapping', saveMapping),
   },
   {
     method: 'GET',
@@ -120,21 +124,28 @@ export const integrationRoutes: Route[] = [
     method: 'POST',
     path: '/api/integrations/issues/:id/retry',
     failure: 'Failed to retry',
-    handle: async (call) => {
-      refuseKeys(call, 'retry integration items');
+    handle: byPeople('retry integration items', async (call) => {
       await retryItem(database, call.companyId, pathId(call, 'Item not found'));
       return { success: true };
-    },
+    }),
+  },
+  {
+    method: 'POST',
+    path: '/api/integrations/issues/:id/put-away',
+    failure: 'Failed to put this item away',
+    handle: byPeople('put integration items away', async (call) => {
+      await putAwayItem(authorOf(call), pathId(call, 'Item not found'));
+      return { success: true };
+    }),
   },
   {
     method: 'POST',
     path: '/api/integrations/issues/:id/match-items',
     failure: 'Failed to save the matches',
-    handle: async (call) => {
-      refuseKeys(call, 'match integration items');
+    handle: byPeople('match integration items', async (call) => {
       const matched = await matchItems(call.companyId, pathId(call, 'Item not found'), fieldsOf(call.body).matches);
       return { success: true, matched };
-    },
+    }),
   },
   {
     method: 'GET',
@@ -149,22 +160,20 @@ export const integrationRoutes: Route[] = [
     method: 'POST',
     path: '/api/integrations/client-matches/:id/link',
     failure: 'Failed to link that contact',
-    handle: async (call) => {
-      refuseKeys(call, 'resolve contact matches');
+    handle: byPeople('resolve contact matches', async (call) => {
       const { customer_id } = fieldsOf(call.body);
       const id = pathId(call, 'That contact is not awaiting review.');
       return { success: true, customer_id: await linkWaitingContact(authorOf(call), id, customer_id) };
-    },
+    }),
   },
   {
     method: 'POST',
     path: '/api/integrations/client-matches/:id/create',
     failure: 'Failed to create that customer',
-    handle: async (call) => {
-      refuseKeys(call, 'resolve contact matches');
+    handle: byPeople('resolve contact matches', async (call) => {
       const id = pathId(call, 'That contact is not awaiting review.');
       return { success: true, customer_id: await addWaitingContact(authorOf(call), id) };
-    },
+    }),
   },
   {
     method: 'GET',
@@ -233,7 +242,6 @@ function describeMappingFields(module: MappingModule, options: Record<string, un
 }
 
 async function saveMapping(call: CompanyCall) {
-  refuseKeys(call, 'change account mapping');
   const module = requireMapping(call.params.slug!);
   const body = fieldsOf(call.body);
   const [mapping, options] = [nestDottedKeys(fieldsOf(body.mapping)), fieldsOf(body.options)];

@@ -110,6 +110,28 @@ test('a command is done once, though its result was lost, and within the rights 
   assert.equal(strange.status, 401);
 });
 
+test('whoever may no longer use a key hears of nothing through it', async () => {
+  const books = await owner.createCompany();
+  const manager = await books.addMember('manager');
+  const [own, left] = [await createKey(books), await createKey(manager)];
+  for (const prefix of [own, left]) relay.hooks.set(prefix, ['customer.created']);
+  await runPass('auto');
+  const listening = async () => {
+    const { endpoints } = (await books.get('/api/integrations/webhooks')).body;
+    return endpoints.flatMap((each: any) => (each.is_active ? [each.description.split(' ').at(-1)] : [])).sort();
+  };
+  assert.deepEqual(await listening(), [own, left].sort());
+  await query('DELETE FROM company_users WHERE user_id = $1 AND company_id = $2', [manager.userId, books.companyId]);
+  await runPass('auto');
+  assert.deepEqual(await listening(), [own]);
+  const { keys } = (await books.get('/api/integrations/api-keys')).body;
+  const { id } = keys.find((key: any) => key.key_prefix === own);
+  assert.equal((await books.delete(`/api/integrations/api-keys/${id}`)).status, 200);
+  assert.deepEqual(await listening(), []);
+  await runPass('auto');
+  assert.deepEqual(await listening(), []);
+});
+
 test('two systems that write back what they hear from each other come to rest', async () => {
   const books = await owner.createCompany();
   const prefix = await createKey(books);

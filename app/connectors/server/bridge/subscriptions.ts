@@ -28,7 +28,10 @@ interface Subscription {
   secret: string;
 }
 
-/** Brings the endpoints in line with the subscriptions. Answers how many of the listed keys are known here. */
+/**
+ * Brings the endpoints in line with the subscriptions. Answers how many of the listed keys are valid: whoever holds another one hears
+ * of nothing any more.
+ */
 export async function syncSubscriptions(timeoutMs?: number): Promise<{ endpoints: number }> {
   const answer = await relayFetch('/api/integration-relay/bridge/subscriptions', { timeoutMs });
   const { ingest_base, keys } = fieldsOf(answer.json);
@@ -40,6 +43,10 @@ export async function syncSubscriptions(timeoutMs?: number): Promise<{ endpoints
          SELECT key.id, key.company_id, created_by_user_id, key.key_prefix, url, events, secret
          FROM unnest($1::text[], $2::text[], $3::text[], $4::text[]) AS given (key_prefix, url, events, secret)
          JOIN api_keys key USING (key_prefix)
+         WHERE revoked_at IS NULL AND (expires_at IS NULL OR expires_at > now()) AND EXISTS (
+           SELECT FROM company_users membership JOIN users owner ON owner.id = membership.user_id AND owner.is_active
+           WHERE membership.user_id = created_by_user_id AND membership.company_id = key.company_id
+         )
        ), known AS (
          UPDATE webhook_endpoints endpoint SET url = listed.url, subscribed_events = events, is_active = events <> '',
            signing_secret_encrypted = secret, consecutive_failures = 0, rests_until = NULL, disabled_reason = NULL
@@ -63,7 +70,7 @@ export async function syncSubscriptions(timeoutMs?: number): Promise<{ endpoints
     // What waits for an endpoint that is switched off is never sent, so that nothing old arrives if it comes back.
     await client.query(
       `WITH ended AS (
-         UPDATE webhook_endpoints SET is_active = FALSE 
+         UPDATE webhook_endpoints SET is_active = FALSE
          WHERE is_active AND bridge_key_id IS NOT NULL AND bridge_key_id <> ALL ($1) RETURNING id
        )
        UPDATE webhook_deliveries SET status = 'failed', next_attempt_at = NULL

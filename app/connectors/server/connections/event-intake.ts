@@ -2,7 +2,7 @@
 // connector gets to it, however that goes.
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
-import { database } from '../../../frame/server/database.ts';
+import { database, isConnectionError } from '../../../frame/server/database.ts';
 import { relayFetch } from '../relay/relay-fetch.ts';
 
 const eventsAtOnce = 500;
@@ -49,6 +49,32 @@ async function store(
       { connection_id, relay_event_id: String(event.id), event_type, occurred_at, payload: event.payload ?? null },
     ];
   });
+  return insert(companyId, stored);
+}
+
+interface StoredEvent {
+  connection_id: number;
+  relay_event_id: string;
+  event_type: string;
+  occurred_at: string | null;
+  payload: unknown;
+}
+
+/** What the database doesn't take holds up nothing beside it. It is kept without its payload, and so listed as unreadable. */
+async function insert(companyId: number, events: readonly StoredEvent[]): Promise<number> {
+  try {
+    return await insertAll(companyId, events);
+  } catch (error) {
+    if (isConnectionError(error)) throw error;
+    let stored = 0;
+    if (events.length > 1) for (const event of events) stored += await insert(companyId, [event]);
+    else if (events[0]!.payload === null) throw error;
+    else stored = await insert(companyId, [{ ...events[0]!, occurred_at: null, payload: null }]);
+    return stored;
+  }
+}
+
+async function insertAll(companyId: number, events: readonly StoredEvent[]): Promise<number> {
   const { rowCount } = await database.query(
     `INSERT INTO integration_events (company_id, connection_id, relay_event_id, event_type, occurred_at, payload)
      SELECT $1, connection_id, relay_event_id, event_type, occurred_at, payload
@@ -56,7 +82,7 @@ async function store(
        connection_id integer, relay_event_id text, event_type text, occurred_at timestamptz, payload jsonb
      )
      ON CONFLICT (connection_id, relay_event_id) DO NOTHING`,
-    [companyId, JSON.stringify(stored)],
+    [companyId, JSON.stringify(events)],
   );
   return rowCount;
 }

@@ -1,5 +1,6 @@
 // Copies what the platform knows of a company, and posts its sales.
-import { readDate, readDecimal, readText } from '../../../frame/common/body-columns.ts';
+import { readDecimal, readText } from '../../../frame/common/body-columns.ts';
+import { toLocalDateStr } from '../../../frame/common/local-dates.ts';
 import { database } from '../../../frame/server/database.ts';
 import { decrypt } from '../../../frame/server/encryption.ts';
 import type { Job } from '../../../frame/server/jobs.ts';
@@ -27,7 +28,7 @@ const lists: Readonly<Record<PlatformList, Readonly<Record<string, Read>>>> = {
     sale_amount: amount('sale_amount'),
     fee_amount: amount('fee_amount'),
     currency: text('currency'),
-    sold_on: (record) => readDate(record.sold_at),
+    sold_on: (record) => toLocalDateStr(record.sold_at) || null,
     payment_reference: text('payment_reference'),
   },
   payouts: { amount: amount('amount') },

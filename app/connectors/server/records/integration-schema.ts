@@ -222,6 +222,13 @@ export const integrationSchema: SchemaSection[] = [
     },
   },
   {
+    name: 'skipped items that people have put away',
+    run: `
+      ALTER TABLE integration_events ADD COLUMN IF NOT EXISTS put_away_at TIMESTAMPTZ;
+      CREATE INDEX IF NOT EXISTS integration_events_put_away ON integration_events (connection_id, record_key)
+        WHERE put_away_at IS NOT NULL;`,
+  },
+  {
     name: 'entries that wait for something',
     run: `
       CREATE TABLE IF NOT EXISTS integration_waiting_entries (

@@ -1,5 +1,6 @@
-// What services have reported and nobody could record: people see why, and send it again.
+// What services have reported and nobody could record: people see why, and send it again or put it away.
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -31,6 +32,31 @@ export async function retryItem(client: Runner, companyId: number, id: number): 
   );
   if (!rows[0]) throw notFound('Item not found');
   return rows[0];
+}
+
+/** For what somebody has entered by hand, or doesn't need. Nobody records it any more, and its reason isn't listed again. */
+export function putAwayItem({ companyId, actor }: Author, id: number): Promise<void> {
+  return transaction(async (client) => {
+    const { rows } = await client.query<{ connection_id: number; error_message: string | null }>(
+      `UPDATE integration_events SET status = 'processed', put_away_at = now()
+       WHERE id = $1 AND company_id = $2 AND status IN ('skipped', 'failed') RETURNING connection_id, error_message`,
+      [id, companyId],
+    );
+    if (!rows[0]) throw notFound('Item not found');
+    const { connection_id, error_message } = rows[0];
+    const summary = `Skipped item put away: ${error_message}`;
+    auditChange(client, companyId, actor, 'integration', connection_id, 'put_away', summary);
+  });
+}
+
+/** The outside records that people have put away, with what was said of them then. */
+export async function readPutAway(client: Runner, connectionId: number): Promise<Map<string, readonly string[]>> {
+  const { rows } = await client.query<{ record_key: string; reasons: string[] }>(
+    `SELECT record_key, array_agg(error_message) AS reasons FROM integration_events
+     WHERE connection_id = $1 AND put_away_at IS NOT NULL AND record_key IS NOT NULL GROUP BY record_key`,
+    [connectionId],
+  );
+  return new Map(rows.map(({ record_key, reasons }) => [record_key, reasons]));
 }
 
 /** Says which products a service's items are, for this sale and all later ones. Answers how many were chosen. */

@@ -9,6 +9,7 @@ import { initEncryptionKey } from '../../../frame/server/encryption.ts';
 import { accountKey, beginConnection, completePendingConnections } from '../connections/connecting.ts';
 import { disconnect } from '../connections/disconnecting.ts';
 import { anyOf, makeMappingModule } from '../mapping/mapping-module.ts';
+import { listSkippedItems, putAwayItem } from '../records/skipped-items.ts';
 import { type Connector, type Fields, finish, refuse } from './connector.ts';
 import { runSyncPass } from './passes.ts';
 
@@ -196,10 +197,36 @@ test('an id that no index takes holds up nothing behind it', async () => {
   const shop = await openShop();
   const { reference } = await shop.connect();
   await shop.saveMapping();
-  relay.report(reference, 'sale.made', { id: randomBytes(10_000).toString('hex') });
+  const overlong = randomBytes(10_000).toString('hex');
+  relay.report(reference, 'sale.made', { id: overlong });
+  relay.report(reference, 'sale.made', { id: 'odd', order: { payment_method: overlong } });
   sell(reference, { id: 'behind' });
   const { posted, skipped } = await runSyncPass(till, 'auto');
-  assert.deepEqual([posted, skipped], [1, 1]);
+  assert.deepEqual([posted, skipped], [1, 2]);
+});
+
+test('what people have put away stays away, but something new about it is told', async () => {
+  const shop = await openShop();
+  const { reference } = await shop.connect();
+  await shop.saveMapping();
+  sell(reference, { id: 'A', isOpen: true });
+  await runSyncPass(till, 'auto');
+  const list = () => listSkippedItems(shop.companyId, 'square');
+  const [item] = await list();
+  await putAwayItem(shop.author, item!.id);
+  await assert.rejects(putAwayItem(shop.author, item!.id), /Item not found/);
+  const again = async (sale: Fields) => {
+    sell(reference, { id: 'A', ...sale });
+    const { posted, skipped } = await runSyncPass(till, 'auto');
+    return [posted, skipped, (await list()).length];
+  };
+  assert.deepEqual(await again({ isOpen: true }), [0, 0, 0]);
+  assert.deepEqual(await again({}), [0, 0, 0]);
+  assert.deepEqual(await again({ isOdd: true }), [0, 1, 1]);
+  const { rows } = await query(
+    "SELECT changes ->> 'summary' AS summary FROM accounting_audit_log WHERE action = 'put_away'",
+  );
+  assert.deepEqual(rows, [{ summary: 'Skipped item put away: This sale is still open.' }]);
 });
 
 test('a mapping names every problem at once', async () => {

@@ -11,6 +11,7 @@ import { applyProviderDisconnect, isDisconnectEvent } from '../connections/disco
 import { pullEvents } from '../connections/event-intake.ts';
 import { completeEntries } from '../contacts/waiting-entries.ts';
 import { booksRefused, mappingIncomplete, type SavedMapping } from '../mapping/mapping-store.ts';
+import { readPutAway } from '../records/skipped-items.ts';
 import { logSync } from '../records/sync-log.ts';
 import {
   type BuildOptions,
@@ -32,7 +33,7 @@ import { type Hydration, makeRelayHydrator } from './hydration.ts';
 import { alreadyAccepted } from './payouts.ts';
 import { type Recorded, recordEntries } from './posting.ts';
 import { relieveSale } from './stock.ts';
-import { addSummary, emptySummary, type Summary } from './summary.ts';
+import { addSummary, emptySummary, hasAskedForAll, type Summary } from './summary.ts';
 
 /** A pass for each connector, a few minutes apart. The first ones run soon after the start: the relay has kept what came meanwhile. */
 export function passesOf(connectors: readonly Connector[]): Job[] {
@@ -76,10 +77,19 @@ export async function runSyncPass(connector: Connector, trigger: string): Promis
 
 /** Takes over what the relay has, and records it. What is stored already is recorded even while the relay can't be reached. */
 export async function syncCompany(connector: Connector, companyId: number, trigger: string): Promise<Summary> {
-  await pullEvents(companyId, connector.slug).catch((error: Error) =>
-    console.warn(`[${connector.label}] nothing could be fetched for company ${companyId}: ${error.message}`),
-  );
-  return processPendingEvents(connector, companyId, trigger);
+  const sum = emptySummary();
+  await pullEvents(companyId, connector.slug).catch((error: Error) => {
+    console.warn(`[${connector.label}] nothing could be fetched for company ${companyId}: ${error.message}`);
+    sum.details.push({ reason: 'events_missing' });
+  });
+  addSummary(sum, await processPendingEvents(connector, companyId, trigger));
+  if (hasAskedForAll(sum))
+    await database.query(
+      `UPDATE integration_connections SET last_synced_at = now()
+       WHERE company_id = $1 AND provider_slug = $2 AND status = 'active'`,
+      [companyId, connector.slug],
+    );
+  return sum;
 }
 
 /** Without a saved mapping nothing is posted, and everything waits but clients: people may have to say who they are. */
@@ -177,6 +187,7 @@ class Pass {
   private readonly sum = emptySummary();
   private readonly hydrate;
   private count = 0;
+  private putAway: ReadonlyMap<string, readonly string[]> = new Map();
 
   constructor(
     connector: Connector,
@@ -199,9 +210,10 @@ class Pass {
     const started_at = new Date();
     this.trigger = trigger;
     await completeEntries(this.connector, this.connection);
-    await this.connector
-      .findMore?.(this.connection)
-      .catch((error: Error) => console.warn(`[${this.connector.label}] more could not be asked for: ${error.message}`));
+    await this.connector.findMore?.(this.connection).catch((error: Error) => {
+      console.warn(`[${this.connector.label}] more could not be asked for: ${error.message}`);
+      this.sum.details.push({ reason: 'more_missing' });
+    });
     let lastId = 0;
     while (!this.isStopped) {
       const events = await takePending(this.connection, lastId, eventsAtOnce);
@@ -213,9 +225,6 @@ class Pass {
       if (events.length === eventsAtOnce) await delay((performance.now() - startedAt) / 2);
     }
     const { posted, skipped, failed } = this.sum;
-    await database.query('UPDATE integration_connections SET last_synced_at = now() WHERE id = $1', [
-      this.connection.id,
-    ]);
     if (this.count > 0)
       await logSync(this.connection.id, {
         sync_type: 'events',
@@ -232,6 +241,7 @@ class Pass {
 
   /** Sales are posted together. What counts on others, such as a payout on its sales, comes after those. */
   private async work(events: readonly EventRow[]): Promise<void> {
+    this.putAway = await readPutAway(database, this.connection.id);
     let waiting: Prepared[] = [];
     const endings: Ending[] = [];
     const flush = async () => {
@@ -316,7 +326,8 @@ class Pass {
     if (!answer.ok) return this.handleHydrationFailure(event, recordKey, answer);
     const read = this.read(reported, answer.object);
     if (!read.ok) return this.skip(event, recordKey, read);
-    const { record, handler, entries, skipped } = read;
+    const { record, handler, skipped } = read;
+    const entries = read.entries.filter((entry) => !this.putAway.has(`${entry.external_type} ${entry.external_id}`));
     const hasStock = this.options.answers.track_inventory === true && connector.stockOf?.(record, handler);
     const needed = handler.needs?.(record) ?? [];
     // A notice may be late: one of an order that wasn't paid yet says nothing of why the paid one was refused.
@@ -340,6 +351,9 @@ class Pass {
 
   private skip(event: EventRow, recordKey: string | null, refused: Reason): { ending: Ending } {
     const { reason, message, isPassing } = refused;
+    // Long sentences are stored without their end.
+    const isSettled = this.putAway.get(recordKey ?? '')?.some((told) => message.startsWith(told));
+    if (isSettled) return { ending: { event, status: 'processed' } };
     this.sum.skipped += 1;
     this.sum.details.push({ event_id: event.relay_event_id, reason });
     const attempts = event.attempts + (isPassing ? 1 : 0);

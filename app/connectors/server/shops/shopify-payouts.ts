@@ -29,7 +29,8 @@ export async function findPayouts(connection: ConnectionRow): Promise<'scope_mis
     const { ok, status, body } = await fetchWithRetry(`${address}/admin/api/${version}/${path}`, request, {
       timeoutMs,
     });
-    if (status === 401 || status === 403) return null;
+    // Stores hide orders that are older than two months from most tokens, as if they weren't there.
+    if (status === 401 || status === 403 || status === 404) return null;
     if (!ok) throw new Error(`Shopify answered ${status}`);
     return fieldsOf(body);
   };
@@ -66,7 +67,9 @@ async function readTransactions(ask: (path: string) => Promise<Fields | null>, p
   const transactions: Fields[] = [];
   for (let before = ''; ; before = `&last_id=${transactions.at(-1)!.id}`) {
     const path = `shopify_payments/balance/transactions.json?payout_id=${payoutId}&limit=${pageSize}${before}`;
-    const page = listOf((await ask(path))?.transactions);
+    const answer = await ask(path);
+    if (!answer) throw new Error(`Shopify doesn't say what payout ${payoutId} consists of`);
+    const page = listOf(answer.transactions);
     transactions.push(...page);
     if (page.length < pageSize) return transactions;
   }

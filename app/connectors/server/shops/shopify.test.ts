@@ -38,7 +38,8 @@ test('a store is connected by its code, and its payouts post once its token may 
   const store = createServer((request, response) => {
     tokens.push(request.headers['x-shopify-access-token']);
     const [path] = request.url!.split('/').slice(4).join('/').split('?');
-    response.writeHead(answers[path!] ? 200 : 403).end(JSON.stringify(answers[path!] ?? {}));
+    const refusal = path!.startsWith('orders/') ? 404 : 403;
+    response.writeHead(answers[path!] ? 200 : refusal).end(JSON.stringify(answers[path!] ?? {}));
   }).listen(0, '127.0.0.1');
   releaseAfterTests(() => store.close());
   await once(store, 'listening');
@@ -62,17 +63,28 @@ test('a store is connected by its code, and its payouts post once its token may 
   const sync = async () => (await books.post('/api/integrations/connections/refresh')).body.sync;
   assert.deepEqual(await sync(), { posted: 1, skipped: 0, failed: 0 });
 
+  // Nobody is told that all is recorded while the relay can't say so.
+  const syncedAt = async () =>
+    (await query('SELECT last_synced_at FROM integration_connections WHERE company_id = $1', [books.companyId])).rows;
+  const before = await syncedAt();
+  relay.fate = (path) => (path === 'events' ? 'down' : undefined);
+  const { unfinished } = (await books.post('/api/integrations/connections/refresh')).body;
+  relay.fate = () => undefined;
+  assert.deepEqual([unfinished, await syncedAt()], [['Shopify'], before]);
+
   // The notices of the second order and of the first one's refund were lost.
   const today = new Date().toISOString().slice(0, 10);
   answers['shopify_payments/payouts.json'] = {
-    payouts: [{ id: 5, status: 'paid', date: today, currency: 'USD', amount: '125.00' }],
+    payouts: [{ id: 5, status: 'paid', date: today, currency: 'USD', amount: '135.00' }],
   };
   answers['shopify_payments/balance/transactions.json'] = {
     transactions: [
       { id: 1, type: 'charge', amount: '100.00', fee: '3.20', source_order_id: 1 },
       { id: 2, type: 'charge', amount: '50.00', fee: '1.80', source_order_id: 2 },
       { id: 3, type: 'refund', amount: '-20.00', fee: '0.00', source_order_id: 1 },
-      { id: 4, type: 'payout', amount: '-125.00', fee: '0.00' },
+      // So old that the store shows it to nobody.
+      { id: 4, type: 'charge', amount: '10.00', fee: '0.00', source_order_id: 3 },
+      { id: 5, type: 'payout', amount: '-135.00', fee: '0.00' },
     ],
   };
   answers['orders/2.json'] = { order: order(2, 5000) };
@@ -83,7 +95,8 @@ test('a store is connected by its code, and its payouts post once its token may 
   assert.deepEqual(await sync(), { posted: 3, skipped: 0, failed: 0 });
   assert.deepEqual(await sync(), { posted: 0, skipped: 0, failed: 0 });
   assert.deepEqual(await readBalances(books.companyId), {
-    'Business Checking': 125,
+    'Business Checking': 135,
+    'Shopify Clearing': -10,
     'Sales Revenue': 130,
     'Bank Charges': 5,
   });

@@ -1,6 +1,7 @@
 // Administrators and managers of a company name the addresses that hear of its books, test them and see what arrived.
 import { randomBytes } from 'node:crypto';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { logAuditEvent } from '../../../frame/server/audit.ts';
 import { branding } from '../../../frame/server/branding.ts';
 import { query } from '../../../frame/server/database.ts';
 import { encrypt } from '../../../frame/server/encryption.ts';
@@ -49,11 +50,12 @@ export const webhookRoutes: Route[] = [
     failure: 'Failed to delete webhook endpoint',
     handle: async (call) => {
       requireKeyManagementRole(call);
-      const { rowCount } = await query('DELETE FROM webhook_endpoints WHERE id = $1 AND company_id = $2', [
-        pathId(call, missing),
-        call.companyId,
-      ]);
-      if (rowCount === 0) throw notFound(missing);
+      const { rows } = await query<{ id: number; url: string }>(
+        'DELETE FROM webhook_endpoints WHERE id = $1 AND company_id = $2 RETURNING id, url',
+        [pathId(call, missing), call.companyId],
+      );
+      if (!rows[0]) throw notFound(missing);
+      await logEndpoint(call, rows[0], 'delete', 'no longer hears');
       return { success: true };
     },
   },
@@ -79,6 +81,18 @@ export const webhookRoutes: Route[] = [
     },
   },
 ];
+
+/** Without what stands behind the path of its address: that may be a secret. */
+function logEndpoint(
+  { companyId, user, ip }: CompanyCall,
+  endpoint: { id: number; url: string },
+  action: 'create' | 'delete',
+  hears: string,
+): Promise<void> {
+  const { origin } = new URL(endpoint.url);
+  const summary = `${origin} ${hears} of the company's events`;
+  return logAuditEvent(companyId, user.id, 'webhook', endpoint.id, action, { summary }, ip);
+}
 
 async function createEndpoint(call: CompanyCall) {
   requireKeyManagementRole(call);
@@ -109,6 +123,7 @@ async function createEndpoint(call: CompanyCall) {
     ],
   );
   if (!rows[0]) throw badRequest(`A company can have ${mostEndpoints} webhook endpoints. Delete one of them first.`);
+  await logEndpoint(call, rows[0], 'create', 'hears');
   return created({
     endpoint: rows[0],
     signing_secret: secret,
