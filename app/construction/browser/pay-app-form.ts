@@ -14,7 +14,7 @@ import { offerPdf } from '../../frame/browser/pdf-window.ts';
 import { request } from '../../frame/browser/request.ts';
 import { centsToDecimal, formatMoney, sumPercentages, toCents } from '../../frame/common/money.ts';
 import { saveToBooks } from '../../ledger/browser/journal/save-to-books.ts';
-import type { CreatedPayApp, JobCosting, ScheduleLine } from '../common/construction.ts';
+import type { CreatedPayApp, JobCosting, PayAppTemplate, ScheduleLine } from '../common/construction.ts';
 import { jobsChanged } from './changes.ts';
 import './help-tips.ts';
 
@@ -50,6 +50,7 @@ const lines = new LineTable<{ id?: number }>({
 
 let jobId = 0;
 let retainagePercent = '0';
+let applicationNumber = 1;
 
 export async function cnOpenPayApp(id: number): Promise<boolean> {
   const isOpen = await openModal('cnPayAppModal', id);
@@ -61,11 +62,12 @@ export async function cnOpenPayApp(id: number): Promise<boolean> {
 
 async function fill(id: number): Promise<void> {
   const [template, { job }] = await Promise.all([
-    request<{ lines: ScheduleLine[] }>('GET', `/api/construction/jobs/${id}/pay-apps/next-template`),
+    request<PayAppTemplate>('GET', `/api/construction/jobs/${id}/pay-apps/next-template`),
     request<JobCosting>('GET', `/api/construction/jobs/${id}/costing`),
   ]);
   jobId = id;
   retainagePercent = job.retainage_percent;
+  applicationNumber = template.application_number;
   field('cnPaPeriod').value = todayLocal();
   lines.fill(template.lines.map(asTyped));
 }
@@ -99,7 +101,8 @@ async function save(request_key: string): Promise<unknown> {
     ),
   }));
   const created = await saveToBooks<CreatedPayApp>('POST', `/api/construction/jobs/${jobId}/pay-apps`, {
-    ...{ request_key, period_to: field('cnPaPeriod').value || todayLocal(), lines: schedule },
+    ...{ request_key, application_number: applicationNumber, lines: schedule },
+    period_to: field('cnPaPeriod').value || todayLocal(),
   });
   if (!created) return false;
   const { pay_app, invoice, net_due, retainage_withheld } = created;

@@ -110,6 +110,12 @@ export interface ScheduleLine {
   materials_stored: number;
 }
 
+/** What the next application begins with. */
+export interface PayAppTemplate {
+  application_number: number;
+  lines: ScheduleLine[];
+}
+
 export interface CreatedPayApp {
   id: number;
   pay_app: PayApp;

@@ -118,8 +118,8 @@ test('bills and a crew’s week cost the job, by cost code', async () => {
 
 test('a job is billed to the cent, its retainage once, and what it has billed is its revenue', async () => {
   const { id } = (await newJob({ contract_amount: 20_000, retainage_percent: 10 })).body;
-  const apply = (lines: object[]) =>
-    books.post(`/api/construction/jobs/${id}/pay-apps`, { period_to: `${year}-01-31`, lines });
+  const apply = (lines: object[], more: object = {}) =>
+    books.post(`/api/construction/jobs/${id}/pay-apps`, { period_to: `${year}-01-31`, lines, ...more });
   const release = () => books.post(`/api/construction/jobs/${id}/release-retainage`, {});
   const remove = (invoice: { id: number }) => books.delete(`/api/invoices/${invoice.id}`);
   const template = async () => (await books.get(`/api/construction/jobs/${id}/pay-apps/next-template`)).body.lines;
@@ -137,6 +137,8 @@ test('a job is billed to the cent, its retainage once, and what it has billed is
   assert.deepEqual([first.net_due, first.retainage_withheld], [11_111.1, 1234.57]);
   const [line] = await template();
   assert.deepEqual([line.previous_billed, line.this_period, line.materials_stored], [14_345.67, 0, 0]);
+  const stale = apply([{ ...concrete, this_period: 1 }], { application_number: 1 });
+  await expectRefusal(stale, 409, /the next one is number 2\. Open the form again/);
   // What was withheld stays withheld, whatever is agreed later.
   await books.patch(`/api/construction/jobs/${id}`, { retainage_percent: 5 });
   const second = (await apply([{ ...line, this_period: 100 }])).body;

@@ -6,10 +6,10 @@ import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, centsToNumber, formatMoney, sumPercentages } from '../../../frame/common/money.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
-import { query, type Runner, type Transaction } from '../../../frame/server/database.ts';
+import { database, query, type Runner, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { insertRow } from '../../../frame/server/rows.ts';
-import type { CreatedPayApp, PayApp, ScheduleLine } from '../../common/construction.ts';
+import type { CreatedPayApp, PayApp, PayAppTemplate, ScheduleLine } from '../../common/construction.ts';
 import { holdJob, type JobRow } from '../jobs/jobs.ts';
 import { insertJobInvoice } from './job-invoices.ts';
 
@@ -22,17 +22,18 @@ export async function findLastPayApp(client: Runner, companyId: number, jobId: n
 }
 
 /** The schedule of values as the next application begins with it. */
-export async function readNextTemplate(companyId: number, jobId: number): Promise<{ lines: ScheduleLine[] }> {
+export async function readNextTemplate(companyId: number, jobId: number): Promise<PayAppTemplate> {
+  const last = await findLastPayApp(database, companyId, jobId);
   const { rows } = await query<ScheduleLine>(
     `SELECT description, scheduled_value::float8 AS scheduled_value,
        (previous_billed + this_period + materials_stored)::float8 AS previous_billed, 0 AS this_period, 0 AS materials_stored
-     FROM cn_pay_app_lines WHERE pay_app_id = (
-       SELECT id FROM cn_pay_apps WHERE job_id = $1 AND company_id = $2 ORDER BY application_number DESC LIMIT 1
-     ) ORDER BY sort_order`,
-    [jobId, companyId],
+     FROM cn_pay_app_lines WHERE pay_app_id = $1 ORDER BY sort_order`,
+    [last?.id ?? null],
   );
-  return { lines: rows };
+  return { application_number: numberAfter(last), lines: rows };
 }
+
+const numberAfter = (last: PayApp | undefined): number => (last?.application_number ?? 0) + 1;
 
 interface PricedLine {
   description: string;
@@ -63,7 +64,13 @@ export async function createPayApp(
   const withheld = sumPercentages([{ cents: work, percent: job.retainage_percent }]);
 
   const last = await findLastPayApp(client, companyId, jobId);
-  const application_number = (last?.application_number ?? 0) + 1;
+  const application_number = numberAfter(last);
+  // What was billed before stands in each line as the form has read it.
+  if (!isEmptyField(fields.application_number) && Number(fields.application_number) !== application_number)
+    throw new Refusal(
+      409,
+      `This job's applications have changed since the form was opened: the next one is number ${application_number}. Open the form again, so that it begins with what was billed by now.`,
+    );
   const title = `Pay Application #${application_number} — ${job.job_number} ${job.job_name}`;
   const invoice = await insertJobInvoice(client, author, job, {
     notes: `${title}, work to ${formatDateOnPaper(period_to)}`,
