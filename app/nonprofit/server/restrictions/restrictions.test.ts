@@ -41,6 +41,9 @@ test('each fund keeps its own balance, through spending, release, closing and re
   const closed = { Checking: 50, 'Net Assets With Donor Restrictions': 50, Total: 50 };
   assert.deepEqual(await sheet('2025-12-31', roof), closed);
   assert.deepEqual(await sheet('2026-06-30', roof), closed);
+  const retype = (restriction_type: string) => books.patch(`${path}/${roof}`, { restriction_type });
+  await expectRefusal(retype('permanent'), 409, /reopen the year, then change the type/);
+  assert.equal((await retype('time')).status, 200, 'It stands among the same net assets');
   assert.deepEqual(await readBalances(companyId), {
     Checking: 1050,
     'Net Assets With Donor Restrictions': 50,
@@ -127,6 +130,7 @@ test('a restriction stays as long as something names it', async () => {
     ['post', { name: '  ', restriction_type: 'time' }, 'Name is required'],
     ['post', { name: 'x' }, 'restriction_type must be one of: purpose, time, permanent'],
     ['post', { name: 'x', restriction_type: 'time', original_amount: 'y' }, 'original_amount must be a number'],
+    ['post', { name: 'x', restriction_type: 'time', original_amount: -1 }, 'original_amount must not be below 0'],
     ['patch', { original_amount: '' }, 'original_amount must be a number'],
     ['patch', { restriction_type: 'x' }, 'Invalid restriction_type'],
     ['patch', { status: 'released' }, 'No editable fields provided'],

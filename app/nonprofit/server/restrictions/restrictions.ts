@@ -14,7 +14,7 @@ import { deleteRestrictionTag, saveRestrictionTag } from '../../../ledger/server
 import type { JournalView } from '../../../ledger/server/journal/journal-view.ts';
 import { classOfRestriction, type RestrictionType, restrictionTypes } from '../../common/net-assets.ts';
 import type { DonorRestriction, ListedRestriction, RestrictedEntry } from '../../common/restrictions.ts';
-import { restrictedAccount } from './net-asset-accounts.ts';
+import { netAssetClassSql, restrictedAccount } from './net-asset-accounts.ts';
 import {
   everything,
   type RestrictionBalance,
@@ -154,7 +154,17 @@ export function updateRestriction({ companyId, actor }: Author, id: number, body
     columns.original_amount = fields.original_amount === null ? null : readOriginalAmount(fields.original_amount);
   if (Object.keys(columns).length === 0) throw badRequest('No editable fields provided');
   return transaction(async (client) => {
-    await holdRecord(client, 'donor_restrictions', companyId, id, fields.updated_at, missing);
+    const stored = await holdRecord<{ restriction_type: RestrictionType; updated_at: Date }>(
+      client,
+      'donor_restrictions',
+      companyId,
+      id,
+      fields.updated_at,
+      missing,
+    );
+    const type = (columns.restriction_type ?? stored.restriction_type) as RestrictionType;
+    if (classOfRestriction(type) !== classOfRestriction(stored.restriction_type))
+      await refuseIfClassified(client, companyId, id);
     const changes = { ...columns, updated_at: new Date() };
     const row = (await updateRow<RestrictionRow>(client, 'donor_restrictions', companyId, id, changes))!;
     await restrictedAccount(client, companyId, classOfRestriction(row.restriction_type));
@@ -165,6 +175,23 @@ export function updateRestriction({ companyId, actor }: Author, id: number, body
     auditChange(client, companyId, actor, 'donor_restriction', id, 'update', summary);
     return restriction;
   });
+}
+
+/** Releases would take the money from the net assets of the new class, while it stands among those of the former one. */
+async function refuseIfClassified(client: Runner, companyId: number, id: number): Promise<void> {
+  const { rowCount } = await client.query(
+    `SELECT FROM (${restrictedEntriesSql}) each
+       JOIN transaction_entries line ON line.transaction_id = entry_id
+       JOIN accounts ON accounts.id = account_id AND account_type = 'Equity'
+     WHERE restriction_id = $2 AND ${netAssetClassSql} <> 'without_donor_restrictions'
+     HAVING sum(credit - debit) <> 0`,
+    [companyId, id],
+  );
+  if (rowCount > 0)
+    throw new Refusal(
+      409,
+      'This restriction was released or closed with a year as it is. Void the releases and reopen the year, then change the type.',
+    );
 }
 
 export function deleteRestriction({ companyId, actor }: Author, id: number): Promise<void> {
@@ -209,5 +236,6 @@ export function saveTag(client: Transaction, row: RestrictionRow, isActive: bool
 function readOriginalAmount(value: unknown): string {
   const cents = isEmptyField(value) ? null : readCents(value);
   if (cents === null) throw badRequest('original_amount must be a number');
+  if (cents < 0) throw badRequest('original_amount must not be below 0');
   return centsToDecimal(cents);
 }
