@@ -35,10 +35,12 @@ const storageKey = 'coaViewPreference';
 const searchDelayMs = 100;
 const newForMs = 1_000;
 const firstRowCount = 100;
+const rowsAtOnce = 500;
 
 let shownView: ChartView = storedView();
 /** The view that stands in the chart. */
 let drawnView: ChartView | null = null;
+let drawnRowCount = 0;
 /** The account that sub-accounts are added to. */
 let selectedId: number | null = null;
 let searchTimer: ReturnType<typeof setTimeout> | undefined;
@@ -130,16 +132,25 @@ function viewButton(view: ChartView): TemplateResult {
     ${viewNames[view]}</button>`;
 }
 
-/** A long chart that comes on screen begins with the rows that can be seen there; the others follow at once. */
+/** A long chart that comes on screen begins with the rows that can be seen there; the others follow. */
 function drawChart(): void {
   const accountCount = accountList.current().length;
   const beginsOnly = drawnView !== shownView && shownView !== 'multiselect' && accountCount > firstRowCount;
-  drawInPlace(chart(), chartTemplate(beginsOnly ? firstRowCount : accountCount));
+  drawRows(beginsOnly ? firstRowCount : accountCount);
+}
+
+function drawRows(count: number): void {
+  const accountCount = accountList.current().length;
+  drawInPlace(chart(), chartTemplate(count));
   markSelected();
   // Other rows may stand there than when all of them were ticked.
   if (shownView === 'multiselect') updateSelectionCount();
   drawnView = accountCount > 0 ? shownView : null;
-  if (beginsOnly) requestAnimationFrame(() => setTimeout(drawChart));
+  drawnRowCount = count;
+  if (count >= accountCount) return;
+  // Clicks and keys come first.
+  const drawMore = () => drawnRowCount === count && drawRows(count + rowsAtOnce);
+  requestIdleCallback(drawMore, { timeout: 100 });
 }
 
 /** Rows change their accounts when the chart is drawn again. */
