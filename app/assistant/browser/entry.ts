@@ -2,10 +2,11 @@
 import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
 import { assistantTools, fill } from '../../frame/browser/places.ts';
 import { request } from '../../frame/browser/request.ts';
-import { state } from '../../frame/browser/state.ts';
+import { onCompanyChanged, state } from '../../frame/browser/state.ts';
 import { AIAvatar } from './avatar/character.ts';
 import { applyAssistantName, getAssistantName } from './chat/persona.ts';
 import { inForm, inHeader } from './chat/tools.ts';
+import { offerChat } from './chat/visibility.ts';
 
 export const entry: AreaEntry = {
   views: [
@@ -30,6 +31,7 @@ export const entry: AreaEntry = {
     },
   ],
   fills: [fill(assistantTools, { inHeader, inForm })],
+  onLoad: () => onCompanyChanged(offerChat),
   async onCompanyOpened() {
     (await import('./chat/launcher.ts')).showLauncher();
     if (state.role === 'contractor') return;

@@ -4,7 +4,7 @@ import { onBrandLoaded } from '../../../frame/browser/branding.ts';
 import { onCharacterChanged } from '../avatar/character.ts';
 import { applyAssistantName, getAssistantName } from './persona.ts';
 import { toggleChat } from './tools.ts';
-import { isChatOpen, mayAsk } from './visibility.ts';
+import { isChatOpen, mayAsk, offerChat } from './visibility.ts';
 
 const longestPauseMs = 1500;
 
@@ -13,7 +13,7 @@ let isListening = false;
 /** Runs each time that a company has opened. */
 export function showLauncher(): void {
   if (!isListening) start();
-  document.documentElement.classList.toggle('without-assistant', !mayAsk());
+  offerChat();
   applyAssistantName();
 }
 

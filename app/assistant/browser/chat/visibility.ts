@@ -1,4 +1,5 @@
 // Whether the chat is on screen, and who may have it there.
+import { remoteClient } from '../../../frame/browser/requests/remote-client.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { showContent } from '../../../frame/browser/view.ts';
 
@@ -6,8 +7,16 @@ let isOpen = false;
 
 export const isChatOpen = (): boolean => isOpen;
 
-/** Contractors only record their time. */
-export const mayAsk = (): boolean => state.user !== null && state.companyId !== null && state.role !== 'contractor';
+/** Contractors only record their time. Staff for clients only have no company here, in whose name the model could be asked. */
+export const mayAsk = (): boolean =>
+  state.user !== null &&
+  state.companyId !== null &&
+  state.role !== 'contractor' &&
+  (!remoteClient.isOn || remoteClient.ownCompany !== null);
+
+export function offerChat(): void {
+  document.documentElement.classList.toggle('without-assistant', !mayAsk());
+}
 
 export function showChat(isShown: boolean): void {
   isOpen = isShown;
