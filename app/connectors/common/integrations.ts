@@ -95,16 +95,21 @@ export interface SyncCounts {
   failed: number;
 }
 
-export interface SyncLogEntry {
+export interface SyncRun {
   sync_type: string;
   sync_direction: string;
+  /** What began it: 'launch', 'auto', 'manual' or a word of the caller. */
   trigger_source: string;
+  /** 'success', or another word that the list shows. */
   status: string;
   records_processed: number;
   records_created: number;
   records_skipped: number;
   records_failed: number;
   error_message: string | null;
+}
+
+export interface SyncLogEntry extends SyncRun {
   started_at: string;
   completed_at: string | null;
 }

@@ -1,19 +1,6 @@
 // What each connection's syncs have done, for its list of activities.
 import { database, type Runner } from '../../../frame/server/database.ts';
-
-export interface SyncRun {
-  sync_type: string;
-  sync_direction: string;
-  /** What began it: 'launch', 'auto', 'manual' or a word of the caller. */
-  trigger_source: string;
-  /** 'success', or another word that the list shows. */
-  status: string;
-  records_processed: number;
-  records_created: number;
-  records_skipped: number;
-  records_failed: number;
-  error_message: string | null;
-}
+import type { SyncRun } from '../../common/integrations.ts';
 
 const usual: SyncRun = {
   sync_type: 'full',

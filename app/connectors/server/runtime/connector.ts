@@ -239,7 +239,19 @@ export function finish(entry: ConnectorEntry): BuildResult {
   return lines.length === 0 ? nothingToPost : { ok: true, entries: [{ ...entry, lines }] };
 }
 
-/** Reads a company's connections, the active ones or all. */
+/** For `resolveCustomers`: the customers of entries, by what the service calls its clients. */
+export const customersOf = (
+  entries: readonly ConnectorEntry[],
+  customers: ReadonlyMap<string, number>,
+): Map<ConnectorEntry, number> =>
+  new Map(
+    entries.flatMap((entry) => {
+      const customer = customers.get(entry.customer_external_id ?? '');
+      return customer ? [[entry, customer] as const] : [];
+    }),
+  );
+
+/** The active ones of a company. */
 export async function readConnections(client: Runner, companyId: number, slug: string): Promise<ConnectionRow[]> {
   const { rows } = await client.query<ConnectionRow>(
     `SELECT id, company_id, provider_slug, status, display_name, external_account, relay_install_id, access_token_encrypted,

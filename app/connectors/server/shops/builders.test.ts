@@ -3,8 +3,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { BuildResult, Fields } from '../runtime/connector.ts';
 import { buildOrderEntry as shopifyOrder, buildRefundEntry as shopifyRefund } from './shopify.ts';
-import * as square from './square.ts';
-import * as stripe from './stripe.ts';
+import * as squarePayouts from './square-payouts.ts';
+import * as square from './square-sales.ts';
+import * as stripe from './stripe-charges.ts';
 import * as woo from './woocommerce.ts';
 
 const mapping: Fields = {
@@ -151,7 +152,7 @@ test('a Square order is debited tender by tender', () => {
     net_amount_money: usd(-300),
   }));
   assert.deepEqual(
-    square
+    squarePayouts
       .normalizePayout({ id: 'p', entries })!
       .items.map((item) => [item.grossCents, item.feeCents, item.description]),
     [

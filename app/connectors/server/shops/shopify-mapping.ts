@@ -1,10 +1,6 @@
 // Accounts for a Shopify store. What its customers pay waits in clearing for Shopify's payouts.
-import type { AccountType } from '../../../frame/common/account-types.ts';
 import { anyOf, makeMappingModule } from '../mapping/mapping-module.ts';
-
-const income: readonly AccountType[] = ['Income', 'Other Income'];
-const costs: readonly AccountType[] = ['Expense', 'Cost of Goods Sold'];
-const owed: readonly AccountType[] = ['Other Current Liability', 'Accounts Payable'];
+import { bankNames, costs, income, owed } from './shop-accounts.ts';
 
 export const shopifyMapping = makeMappingModule({
   slug: 'shopify',
@@ -51,7 +47,7 @@ export const shopifyMapping = makeMappingModule({
       ['Other Current Asset', 'Bank'],
       [anyOf('clearing', 'undeposited', 'shopify', 'in transit')],
     ),
-    deposit_account_id: pick(['Bank'], [anyOf('checking', 'operating', 'current')], true),
+    deposit_account_id: pick(['Bank'], bankNames, true),
   }),
   validateExtra: (_mapping, _answers, { errors, warnings, same }) => {
     if (same('clearing_account_id', 'deposit_account_id'))

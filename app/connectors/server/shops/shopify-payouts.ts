@@ -1,8 +1,6 @@
 // Shopify tells nobody of payouts: they are asked for, with the store's own token. Most tokens may not read them, and then the
 // merchant accepts the bank's line instead.
-import { addDays } from '../../../frame/common/dates.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
-import { localDateStr } from '../../../frame/common/local-dates.ts';
 import { fetchWithRetry } from '../../../frame/server/cloud.ts';
 import { database } from '../../../frame/server/database.ts';
 import { refuseInDemo } from '../../../frame/server/demo.ts';
@@ -38,15 +36,11 @@ export async function findPayouts(connection: ConnectionRow): Promise<'scope_mis
   const answer = await ask(`shopify_payments/payouts.json?status=paid&date_min=${since}&limit=250`);
   if (!answer) return 'scope_missing';
   const payouts = listOf(answer.payouts);
-  const known = await findKnown(
-    connection,
-    'payout',
-    payouts.map(({ id }) => String(id)),
-  );
-  for (const payout of payouts.filter(({ id }) => !known.has(String(id))).toReversed()) {
+  const known = await findEvents(connection, payouts.map(eventOf));
+  for (const payout of payouts.filter((each) => !known.has(eventOf(each))).toReversed()) {
     const transactions = await readTransactions(ask, payout.id);
     const orders = [...new Set(transactions.flatMap(({ source_order_id: id }) => (id ? [String(id)] : [])))];
-    const recorded = await findKnown(connection, 'order', orders);
+    const recorded = await findRecorded(connection, orders);
     const refunded = new Set(
       transactions.filter(({ type }) => type === 'refund').map(({ source_order_id: id }) => String(id)),
     );
@@ -57,10 +51,13 @@ export async function findPayouts(connection: ConnectionRow): Promise<'scope_mis
       if (order) await addEvents(connection, [event]);
     }
     const payload = { ...payout, transactions };
-    await addEvents(connection, [{ id: `payout ${payout.id}`, event_type: 'payouts/paid', payload }]);
+    await addEvents(connection, [{ id: eventOf(payout), event_type: 'payouts/paid', payload }]);
   }
   return null;
 }
+
+/** Of a payout. It is stored last, after all that the payout needs. */
+const eventOf = ({ id }: Fields) => `payout ${id}`;
 
 /** The latest ones come first, a page at a time. */
 async function readTransactions(ask: (path: string) => Promise<Fields | null>, payoutId: unknown): Promise<Fields[]> {
@@ -77,22 +74,29 @@ async function readTransactions(ask: (path: string) => Promise<Fields | null>, p
 
 const pageSize = 250;
 
-/** Earlier payouts are about sales from before the connection. */
-async function readStart({ id, activated_at }: ConnectionRow): Promise<string> {
+/** Earlier payouts are about sales from before the connection. Those of weeks in which this server was off still count. */
+async function readStart({ id }: ConnectionRow): Promise<string> {
   const { rows } = await database.query<{ day: string }>(
-    'SELECT created_at::date AS day FROM integration_connections WHERE id = $1',
+    `SELECT greatest(created_at, greatest(activated_at, last_synced_at) - interval '${daysBack} days')::date AS day
+     FROM integration_connections WHERE id = $1`,
     [id],
   );
-  const recent = addDays(localDateStr(new Date()), -daysBack);
-  const first = rows[0]?.day ?? localDateStr(activated_at ?? new Date());
-  return [first, recent].sort()[1]!;
+  return rows[0]!.day;
 }
 
-async function findKnown({ id }: ConnectionRow, type: string, ids: readonly string[]): Promise<Set<string>> {
+async function findEvents({ id }: ConnectionRow, eventIds: readonly string[]): Promise<Set<string>> {
+  const { rows } = await database.query<{ relay_event_id: string }>(
+    'SELECT relay_event_id FROM integration_events WHERE connection_id = $1 AND relay_event_id = ANY ($2)',
+    [id, eventIds],
+  );
+  return new Set(rows.map((event) => event.relay_event_id));
+}
+
+async function findRecorded({ id }: ConnectionRow, orderIds: readonly string[]): Promise<Set<string>> {
   const { rows } = await database.query<{ external_id: string }>(
     `SELECT external_id FROM integration_object_map
-     WHERE connection_id = $1 AND external_type = $2 AND external_id = ANY ($3)`,
-    [id, type, ids],
+     WHERE connection_id = $1 AND external_type = 'order' AND external_id = ANY ($2)`,
+    [id, orderIds],
   );
   return new Set(rows.map((link) => link.external_id));
 }

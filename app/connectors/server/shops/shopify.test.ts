@@ -35,9 +35,11 @@ const order = (id: number, cents: number) => ({
 test('a store is connected by its code, and its payouts post once its token may read them', async () => {
   const answers: Record<string, Fields | undefined> = {};
   const tokens: unknown[] = [];
+  let asked = '';
   const store = createServer((request, response) => {
     tokens.push(request.headers['x-shopify-access-token']);
     const [path] = request.url!.split('/').slice(4).join('/').split('?');
+    asked += request.url;
     const refusal = path!.startsWith('orders/') ? 404 : 403;
     response.writeHead(answers[path!] ? 200 : refusal).end(JSON.stringify(answers[path!] ?? {}));
   }).listen(0, '127.0.0.1');
@@ -100,6 +102,15 @@ test('a store is connected by its code, and its payouts post once its token may 
     'Sales Revenue': 130,
     'Bank Charges': 5,
   });
+
+  // Payouts of the weeks in which nobody synced still count.
+  await query(
+    `UPDATE integration_connections SET created_at = '2026-01-01', activated_at = '2026-01-01', last_synced_at = '2026-11-20'
+     WHERE company_id = $1`,
+    [books.companyId],
+  );
+  await sync();
+  assert.match(asked, /date_min=2026-11-06/);
   assert.ok(tokens.every((token) => token === 'shpat_secret'));
   assert.doesNotMatch(JSON.stringify((await books.get('/api/integrations/catalog')).body), /shpat/);
 });

@@ -1,10 +1,8 @@
 // Accounts for sales at the counter. Cards wait in clearing for Square's payouts; cash never passes through Square.
 import type { AccountType } from '../../../frame/common/account-types.ts';
 import { anyOf, makeMappingModule } from '../mapping/mapping-module.ts';
+import { bankNames, costs, income, owed, refuseTaxAsIncome, taxNames } from './shop-accounts.ts';
 
-const income: readonly AccountType[] = ['Income', 'Other Income'];
-const costs: readonly AccountType[] = ['Expense', 'Cost of Goods Sold'];
-const owed: readonly AccountType[] = ['Other Current Liability', 'Accounts Payable'];
 const money: readonly AccountType[] = ['Bank', 'Other Current Asset'];
 
 export const squareMapping = makeMappingModule({
@@ -52,25 +50,25 @@ export const squareMapping = makeMappingModule({
       true,
     ),
     clearing_account_id: pick(['Other Current Asset'], [anyOf('square'), anyOf('clearing', 'in transit')]),
-    deposit_account_id: pick(['Bank'], [anyOf('checking', 'operating', 'current')], true),
+    deposit_account_id: pick(['Bank'], bankNames, true),
     fee_expense_account_id: pick(
       costs,
       [anyOf('square', 'merchant', 'processing fee', 'payment fee'), anyOf('bank charge', 'bank fee'), anyOf('fee')],
       true,
     ),
     cash_account_id: pick(money, [anyOf('cash on hand', 'petty cash', 'cash drawer', 'register'), /\bcash\b/i]),
-    tax_payable_account_id: pick(owed, [anyOf('sales tax'), anyOf('gst', 'hst', 'vat'), anyOf('tax payable')]),
+    tax_payable_account_id: pick(owed, taxNames),
     tip_account_id: pick(['Other Current Liability'], [/\btips?\b/i, anyOf('gratuit')]),
     service_charge_account_id: pick(income, [anyOf('service charge')]),
     discount_account_id: pick(['Income', 'Other Income', 'Expense'], [anyOf('discount', 'promotion')]),
     refund_adjustment_account_id: pick(['Income', 'Other Income', 'Expense'], [anyOf('refund', 'allowance')]),
   }),
-  validateExtra: (_mapping, _answers, { errors, same }) => {
+  validateExtra: (_mapping, _answers, toolkit) => {
+    const { errors, same } = toolkit;
     if (same('cash_account_id', 'clearing_account_id'))
       errors.push(
         'The cash account and the clearing account must be different. No payout ever empties clearing of cash, so its balance would never return to zero.',
       );
-    if (same('sales_account_id', 'tax_payable_account_id'))
-      errors.push('Sales tax must not point at a revenue account. Tax you collect is money you owe, not income.');
+    refuseTaxAsIncome(toolkit);
   },
 });

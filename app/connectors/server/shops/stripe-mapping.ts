@@ -1,10 +1,6 @@
 // Accounts for what a business sells through its own Stripe account, beside the invoices that its payment gateway collects.
-import type { AccountType } from '../../../frame/common/account-types.ts';
 import { anyOf, makeMappingModule } from '../mapping/mapping-module.ts';
-
-const income: readonly AccountType[] = ['Income', 'Other Income'];
-const costs: readonly AccountType[] = ['Expense', 'Cost of Goods Sold'];
-const owed: readonly AccountType[] = ['Other Current Liability', 'Accounts Payable'];
+import { bankNames, costs, income, owed, refuseTaxAsIncome, taxNames } from './shop-accounts.ts';
 
 export const stripeMapping = makeMappingModule({
   slug: 'stripe',
@@ -48,20 +44,20 @@ export const stripeMapping = makeMappingModule({
       ['Other Current Asset'],
       [anyOf('stripe'), anyOf('clearing', 'undeposited', 'in transit')],
     ),
-    deposit_account_id: pick(['Bank'], [anyOf('checking', 'operating', 'current')], true),
+    deposit_account_id: pick(['Bank'], bankNames, true),
     fee_expense_account_id: pick(
       costs,
       [anyOf('stripe', 'merchant', 'processing fee', 'payment fee'), anyOf('bank charge', 'bank fee'), anyOf('fee')],
       true,
     ),
-    tax_payable_account_id: pick(owed, [anyOf('sales tax'), anyOf('gst', 'hst', 'vat'), anyOf('tax payable')]),
+    tax_payable_account_id: pick(owed, taxNames),
   }),
-  validateExtra: (_mapping, _answers, { errors, same }) => {
+  validateExtra: (_mapping, _answers, toolkit) => {
+    const { errors, same } = toolkit;
     if (same('clearing_account_id', 'deposit_account_id'))
       errors.push(
         'The clearing account and the bank account must be different. Charges land in clearing, and the Stripe payout moves that money into the bank — using one account for both cancels out and hides errors.',
       );
-    if (same('sales_account_id', 'tax_payable_account_id'))
-      errors.push('Sales tax must not point at a revenue account. Tax you collect is money you owe, not income.');
+    refuseTaxAsIncome(toolkit);
   },
 });

@@ -11,13 +11,12 @@ import {
   problemOf,
 } from '../mapping/mapping-module.ts';
 import { listOf } from './sale-lines.ts';
+import { income, owed, refuseTaxAsIncome, taxNames } from './shop-accounts.ts';
 
 const METHOD_ACCOUNT_TYPES: readonly AccountType[] = ['Bank', 'Other Current Asset'];
 
 /** Nobody holds the money of these: it comes straight to the merchant, and no payout follows. */
 export const DIRECT_GATEWAYS: ReadonlySet<string> = new Set(['cod', 'cheque', 'bacs']);
-
-const income: readonly AccountType[] = ['Income', 'Other Income'];
 
 export const woocommerceMapping = makeMappingModule({
   slug: 'woocommerce',
@@ -25,7 +24,7 @@ export const woocommerceMapping = makeMappingModule({
   fieldTypes: {
     sales_account_id: income,
     shipping_income_account_id: income,
-    tax_payable_account_id: ['Other Current Liability', 'Accounts Payable'],
+    tax_payable_account_id: owed,
     default_receipt_account_id: METHOD_ACCOUNT_TYPES,
   },
   fieldLabels: {
@@ -46,13 +45,11 @@ export const woocommerceMapping = makeMappingModule({
       true,
     ),
     shipping_income_account_id: pick(income, [anyOf('shipping', 'freight', 'delivery')]),
-    tax_payable_account_id: pick(
-      ['Other Current Liability', 'Accounts Payable'],
-      [anyOf('sales tax'), anyOf('gst', 'hst', 'vat'), anyOf('tax payable')],
-    ),
+    tax_payable_account_id: pick(owed, taxNames),
     default_receipt_account_id: pick(METHOD_ACCOUNT_TYPES, [anyOf('undeposited')]),
   }),
-  validateExtra: (mapping, _answers, { errors, warnings, same, byId }) => {
+  validateExtra: (mapping, _answers, toolkit) => {
+    const { errors, warnings, same, byId } = toolkit;
     const methods = methodAccounts(mapping);
     for (const [method, accountId] of methods) {
       const problem = problemOf(byId.get(readId(accountId) ?? 0), METHOD_ACCOUNT_TYPES);
@@ -62,8 +59,7 @@ export const woocommerceMapping = makeMappingModule({
       errors.push(
         'Choose where payments land — either an account for each payment method your store uses, or a default such as Undeposited Funds. Without one, no order can be recorded.',
       );
-    if (same('sales_account_id', 'tax_payable_account_id'))
-      errors.push('Sales tax must not point at a revenue account. Tax you collect is money you owe, not income.');
+    refuseTaxAsIncome(toolkit);
     if (same('sales_account_id', 'shipping_income_account_id'))
       warnings.push(
         'Product sales and shipping income point at the same account, so you will not be able to separate them on reports.',
