@@ -123,3 +123,9 @@ export function dayReader(dates: readonly string[]): (text: string) => string | 
     return day;
   };
 }
+
+/** Trimmed, and without the quotes that some exports write around a name. */
+export function unquoted(value: string | undefined): string {
+  const text = value?.trim() ?? '';
+  return text.length > 1 && text.startsWith('"') && text.endsWith('"') ? text.slice(1, -1).trim() : text;
+}

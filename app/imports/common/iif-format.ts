@@ -2,6 +2,8 @@
 // that follow with the same token.
 import { isCalendarDate } from '../../frame/common/dates.ts';
 import { todayLocal, utcDateStr } from '../../frame/common/local-dates.ts';
+import { unquoted } from './file-values.ts';
+import { classRecord, type GroupMember, type ListedClass } from './list-records.ts';
 import { type PartyAddress, resolveIIFAddress } from './written-addresses.ts';
 
 export const IIF_SECTION_BY_TOKEN: Readonly<Record<string, string>> = {
@@ -126,33 +128,14 @@ export function iifAddress(row: IIFFields): PartyAddress {
   });
 }
 
-export interface IIFClass {
-  name: string;
-  full_name: string;
-  parent_full_name: string | null;
-  is_active: boolean;
-}
-
-export function parseIIFClass(fields: readonly string[], headers: readonly string[]): IIFClass | null {
+export function parseIIFClass(fields: readonly string[], headers: readonly string[]): ListedClass | null {
   const row = fieldsByName(fields, headers);
   const path = unquoted(row.NAME);
   if (!path) return null;
-  const segments = path.split(':').map((segment) => segment.trim());
-  return {
-    name: segments.at(-1)!,
-    full_name: path,
-    parent_full_name: segments.slice(0, -1).join(':') || null,
-    is_active: row.HIDDEN?.trim() !== 'Y',
-  };
+  return classRecord(path, row.HIDDEN?.trim() !== 'Y');
 }
 
-export interface IIFGroupMember {
-  group_name: string;
-  member_name: string;
-  quantity: number;
-}
-
-export function parseIIFGroupMember(fields: readonly string[], headers: readonly string[]): IIFGroupMember | null {
+export function parseIIFGroupMember(fields: readonly string[], headers: readonly string[]): GroupMember | null {
   const row = fieldsByName(fields, headers);
   const [group, member] = [unquoted(row.NAME), unquoted(row.INVITEM)];
   if (!group || !member) return null;
@@ -205,10 +188,4 @@ export function mapQBAccountType(code: string | null | undefined): string {
 /** Only the code as the file has it tells; current assets are never banks, whatever their name. */
 export function detectBankAccount(typeCode: string, _mappedType?: string, _accountName?: string): boolean {
   return typeCode.toLowerCase() === 'bank';
-}
-
-/** Trimmed, and without the quotes that some exports write around a name. */
-export function unquoted(value: string | undefined): string {
-  const text = value?.trim() ?? '';
-  return text.length > 1 && text.startsWith('"') && text.endsWith('"') ? text.slice(1, -1).trim() : text;
 }

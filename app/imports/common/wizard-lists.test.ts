@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { splitIIFRows } from './iif-format.ts';
 import { importTemplates } from './import-templates.ts';
-import { readTableList } from './list-records.ts';
+import { readTableList } from './list-tables.ts';
 import { describeIncluded, findUnmatchedItemIncomeAccounts } from './master-lists.ts';
 import { readMemorizedListing } from './memorized-listing.ts';
 import { parseCSVLine, readTrialBalance } from './page-files.ts';

@@ -2,7 +2,7 @@
 import { readFileRows, readTextFile } from '../../../frame/server/file-rows.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { ImportedContact } from '../../common/list-imports.ts';
-import { qboFindHeaderRow, readRowsBelow } from '../../common/list-records.ts';
+import { qboFindHeaderRow, readRowsBelow } from '../../common/list-tables.ts';
 import { type ReadReps, readIIFReps, readTableReps } from '../../common/sales-rep-rows.ts';
 
 export interface ReadContacts {

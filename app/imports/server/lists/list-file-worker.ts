@@ -7,7 +7,9 @@ import {
   type ListedAccount,
 } from '../../common/account-names.ts';
 import { splitIIFRows } from '../../common/iif-format.ts';
-import { type ReadList, readIIFList, readTableList } from '../../common/list-records.ts';
+import { readIIFList } from '../../common/iif-lists.ts';
+import type { ReadList } from '../../common/list-records.ts';
+import { readTableList } from '../../common/list-tables.ts';
 import type { ListName } from '../../common/master-lists.ts';
 
 export interface ListFile {

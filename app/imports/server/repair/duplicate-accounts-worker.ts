@@ -6,7 +6,8 @@ import { badRequest } from '../../../frame/server/refusal.ts';
 import { analyzeLines, type Decisions, settle, withTheirEntries } from '../../common/duplicate-accounts.ts';
 import type { DuplicateChildren } from '../../common/duplicate-children.ts';
 import { splitIIFRows } from '../../common/iif-format.ts';
-import { QBO_LIST_COLUMNS, readIIFList, readTableList } from '../../common/list-records.ts';
+import { readIIFList } from '../../common/iif-lists.ts';
+import { QBO_LIST_COLUMNS, readTableList } from '../../common/list-tables.ts';
 import { type ListRecord, leafOf, textOf } from '../../common/master-lists.ts';
 import { type FileRow, readTableLines, type TableLines, UnreadableFile } from '../../common/transaction-tables.ts';
 
