@@ -25,6 +25,25 @@ export const schema: SchemaSection[] = [
     },
   },
   {
+    name: 'invoices of other programs',
+    run: `
+      CREATE TABLE IF NOT EXISTS outside_invoices (
+        transaction_id INTEGER PRIMARY KEY REFERENCES transactions ON DELETE CASCADE,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        name TEXT NOT NULL, -- by which payments know it
+        UNIQUE (company_id, name)
+      );
+
+      CREATE TABLE IF NOT EXISTS outside_invoice_payments (
+        transaction_id INTEGER NOT NULL REFERENCES transactions ON DELETE CASCADE,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        invoice_name TEXT NOT NULL, -- the invoice may be recorded later
+        amount DECIMAL(15,2) NOT NULL,
+        PRIMARY KEY (transaction_id, invoice_name)
+      );
+      CREATE INDEX IF NOT EXISTS outside_invoice_payments_by_company ON outside_invoice_payments (company_id);`,
+  },
+  {
     name: 'memorized reports',
     run: `
       -- Rows of nobody are shared with the whole company. A user's own go with the user, or they would become shared.

@@ -199,6 +199,7 @@ function buildOwnEntry(bill: ClioBill, mapping: AccountMapping): BuildResult {
     memo: `Clio bill ${number}`,
     reference: number,
     transaction_type: 'Clio Invoice',
+    isInvoice: true,
     matter_external_id: bill.matters.length === 1 ? bill.matters[0]!.id : null,
     lines: [
       { account_id: accountOf(mapping, 'ar_account_id')!, cents: total },
@@ -252,6 +253,7 @@ function buildPayment(
     transaction_type: 'Payment',
     matter_external_id: matter_id,
     deposit: { accountId: deposit, cents: amount },
+    pays: [{ external_type: 'bill', external_id: bill.id!, cents: amount }],
     lines: [
       { account_id: deposit, cents: amount },
       { account_id: accountOf(mapping, 'ar_account_id')!, cents: -amount },

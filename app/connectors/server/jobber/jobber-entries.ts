@@ -10,6 +10,7 @@ import {
   type ConnectorEntry,
   finish,
   nothingToPost,
+  type PaidEntry,
   type Refused,
   refuse,
 } from '../runtime/connector.ts';
@@ -70,7 +71,7 @@ export function buildInvoiceEntry(invoice: JobberInvoice, mapping: AccountMappin
       ...(tip === 0 ? [] : [{ account_id: account('tip_liability_account_id'), cents: -tip, memo: 'Tips' }]),
     ],
   };
-  const built = finish(entry);
+  const built = finish({ ...entry, isInvoice: true });
   if (!built.ok || tip === 0) return built;
   // They come with the payment, when most invoices are in the books already.
   const tips: JobberEntry = {
@@ -133,12 +134,22 @@ export function buildPaymentEntry(payment: JobberPayment, mapping: AccountMappin
     reference: payment.invoice_number ?? readableIdSuffix(id),
     transaction_type: 'Payment',
     customer_external_id: payment.client_id,
+    pays: paidInvoices(payment),
     ...(route === 'deposit_account_id' && { deposit: { accountId: accountOf(mapping, route)!, cents: amount } }),
     lines: [
       { account_id: accountOf(mapping, route)!, cents: amount },
       { account_id: accountOf(mapping, 'ar_account_id')!, cents: -amount },
     ],
   });
+}
+
+/** Payments of a single invoice may name it without an allocation. */
+function paidInvoices({ allocations, invoice_id, amount }: JobberPayment): PaidEntry[] {
+  const paid = allocations.flatMap((each) =>
+    each.invoice_external_id ? [{ external_id: each.invoice_external_id, cents: each.amount }] : [],
+  );
+  const named = paid.length === 0 && invoice_id ? [{ external_id: invoice_id, cents: amount }] : paid;
+  return named.map((each) => ({ external_type: 'invoice', ...each }));
 }
 
 export function buildRefundEntry(refund: JobberRefund, mapping: AccountMapping): BuildResult {

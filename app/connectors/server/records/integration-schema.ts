@@ -243,4 +243,28 @@ export const integrationSchema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS integration_waiting_entries_by_client ON integration_waiting_entries (connection_id, client);`,
     tables: { integration_waiting_entries: { ids: { entry: null } } },
   },
+  {
+    // Payments that were recorded before anybody asked what they pay bear the number of their invoice.
+    name: 'paid invoices of connected services',
+    run: `
+      INSERT INTO outside_invoices (transaction_id, company_id, name)
+      SELECT entry.id, entry.company_id, concat_ws(' ', provider_slug, external_type, external_id)
+      FROM integration_object_map link
+      JOIN integration_connections connection ON connection.id = connection_id
+      JOIN transactions entry ON entry.id = local_id AND entry.company_id = link.company_id
+      WHERE local_type = 'transaction' AND (provider_slug, external_type) IN (('clio', 'bill'), ('jobber', 'invoice'))
+      ON CONFLICT DO NOTHING;
+
+      INSERT INTO outside_invoice_payments (transaction_id, company_id, invoice_name, amount)
+      SELECT payment.id, payment.company_id, min(name), payment.total_amount
+      FROM integration_object_map link
+      JOIN integration_connections connection ON connection.id = connection_id
+      JOIN transactions payment ON payment.id = local_id AND payment.company_id = link.company_id
+      JOIN transactions invoice
+        ON invoice.company_id = payment.company_id AND invoice.reference_number = payment.reference_number
+      JOIN outside_invoices ON outside_invoices.transaction_id = invoice.id AND starts_with(name, provider_slug || ' ')
+      WHERE local_type = 'transaction' AND external_type = 'payment' AND provider_slug IN ('clio', 'jobber')
+      GROUP BY payment.id HAVING count(*) = 1
+      ON CONFLICT DO NOTHING;`,
+  },
 ];

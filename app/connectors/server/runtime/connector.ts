@@ -128,6 +128,10 @@ export interface ConnectorEntry {
    */
   isPartOf?: string;
   customer_external_id?: string | null;
+  /** It bills a customer. On the cash basis its income counts as it is paid. */
+  isInvoice?: true;
+  /** What of it pays which entries that bill a customer, in the books or not. The rest pays the customer's oldest ones. */
+  pays?: readonly PaidEntry[];
   lines: readonly ConnectorLine[];
   /** What a customer paid with this sale, or got back: it counts once, whoever reports it. */
   payments?: readonly PaymentPart[];
@@ -138,6 +142,10 @@ export interface ConnectorEntry {
   deposit?: BankMoney;
   /** Money that the service sends to the bank. Its lines depend on where that money lies, and are made while it is posted. */
   payout?: Payout;
+}
+
+export interface PaidEntry extends Pick<ConnectorEntry, 'external_type' | 'external_id'> {
+  cents: number;
 }
 
 export interface BankMoney {

@@ -9,6 +9,7 @@ import type { Transaction } from '../../../frame/server/database.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
 import { postEntries, postEntry } from '../../../ledger/server/journal/journal.ts';
 import type { Posting } from '../../../ledger/server/journal/posting.ts';
+import { noteOutsideInvoices } from '../../../reports/server/engine/outside-invoices.ts';
 import { rememberEntries } from '../contacts/waiting-entries.ts';
 import { booksRefused } from '../mapping/mapping-store.ts';
 import { type Amendment, giveOrderLines, refundsOf } from './amendments.ts';
@@ -334,6 +335,7 @@ async function post(
     recorded.set(entry, { isNew: true, transactionId: result.id });
     for (const [place, payment] of payments.entries()) notePayment(connection, entry, payment, place, result.id);
   }
+  await noteInvoices(recording, movements, recorded);
   if (!connector.onPosted) return;
   const posted = movements.flatMap(({ entry }) => {
     const { transactionId } = recorded.get(entry)!;
@@ -341,6 +343,28 @@ async function post(
     return transactionId === null ? [] : [{ entry, transactionId, unknownClient }];
   });
   await rememberEntries(client, connection, posted);
+}
+
+/** The cash basis asks for them. */
+async function noteInvoices(
+  { client, author, connector }: Recording,
+  movements: readonly Movement[],
+  recorded: ReadonlyMap<ConnectorEntry, Recorded>,
+): Promise<void> {
+  // Connected anew, an account there has the same invoices.
+  const nameOf = (entry: Pick<ConnectorEntry, 'external_type' | 'external_id'>) => `${connector.slug} ${keyOf(entry)}`;
+  const posted = movements.flatMap(({ entry }) => {
+    const { transactionId } = recorded.get(entry)!;
+    return transactionId === null ? [] : [{ entry, transactionId }];
+  });
+  await noteOutsideInvoices(
+    client,
+    author.companyId,
+    posted.flatMap(({ entry, transactionId }) => (entry.isInvoice ? [{ name: nameOf(entry), transactionId }] : [])),
+    posted.flatMap(({ entry, transactionId }) =>
+      (entry.pays ?? []).map((paid) => ({ transactionId, invoice: nameOf(paid), cents: paid.cents })),
+    ),
+  );
 }
 
 const refusedAs = (reason: string, message: string): Recorded => ({

@@ -1,11 +1,13 @@
 // The cash basis: what invoices, bills and credit memos bring to income and expenses counts as far as they are paid. It
-// is the accrual basis less the unpaid part of each of their lines at a day. Entries of nobody count on their day.
+// is the accrual basis less the unpaid part of each of their lines at a day. Entries of nobody count on their day, but for
+// invoices from other programs.
 import { addDays } from '../../../frame/common/dates.ts';
 import { toCents } from '../../../frame/common/money.ts';
 import type { Runner } from '../../../frame/server/database.ts';
 import { incomeStatementTypes } from '../../../ledger/common/account-types.ts';
 import { partyNameSql } from '../../../ledger/server/transactions/journal-read.ts';
 import type { LedgerLine } from '../../common/ledgers.ts';
+import { outsideParts } from './outside-invoices.ts';
 import type { ReportScope } from './report-scope.ts';
 
 /**
@@ -31,10 +33,9 @@ export async function readUnpaid(
   const { rows } = await client.query<{ account_id: number; place: number; amount: string }>(
     `WITH ${unpaidDocuments}
      SELECT line.account_id, place, sum(${unpaidPart('after')} - ${unpaidPart('before')}) AS amount
-     FROM change
-     JOIN transactions entry ON entry.owner_id = change.id AND entry.owner_type = change.type AND NOT entry.is_voided
-     JOIN transaction_entries line ON line.transaction_id = entry.id AND line.account_id = ANY ($5)
-     WHERE entry.company_id = $1 AND place >= $6 ${filter.sql}
+     FROM entry_change change
+     JOIN transaction_entries line ON line.transaction_id = entry_id AND line.account_id = ANY ($5)
+     WHERE place >= $6 ${filter.sql}
      GROUP BY line.account_id, place`,
     [scope.companyId, days, days[0], days.at(-1), accountIds, isSinceFirst ? 1 : 0, ...filter.params],
   );
@@ -101,10 +102,9 @@ export async function readCountedLines(
        WHERE line.account_id = $5 AND line.transaction_date > $3 AND line.transaction_date <= $4 ${filter.sql}
        UNION ALL
        SELECT line.id, ${unpaidPart('before')} - ${unpaidPart('after')}
-       FROM change
-       JOIN transactions entry ON entry.owner_id = change.id AND entry.owner_type = change.type AND NOT entry.is_voided
-       JOIN transaction_entries line ON line.transaction_id = entry.id AND line.account_id = $5
-       WHERE entry.company_id = $1 AND place = 1 ${filter.sql}
+       FROM entry_change change
+       JOIN transaction_entries line ON line.transaction_id = entry_id AND line.account_id = $5
+       WHERE place = 1 ${filter.sql}
      )
      SELECT line.id, line.transaction_id AS "transactionId", line.transaction_date AS date, entry.transaction_type AS type,
        entry.reference_number AS number, COALESCE(line.entity_name, ${partyNameSql}) AS name,
@@ -132,7 +132,7 @@ const placeOf = (date: string) => `width_bucket(${date} - 1, $2::date[])`;
  * `since`, with so many dollars. What an import has marked as paid without a payment is paid.
  */
 const unpaidParts = (since: string, to: string) => `
-  part AS (
+  ${outsideParts(to)}, part AS (
     SELECT 'invoice' AS type, id, total_amount AS total, invoice_date AS dated, total_amount - amount_paid AS amount,
       'infinity'::date AS settled, 0 AS dollars
     FROM invoices WHERE company_id = $1 AND total_amount > amount_paid AND invoice_date <= ${to}
@@ -187,6 +187,8 @@ const unpaidParts = (since: string, to: string) => `
     SELECT 'credit', credit.id, credit_amount, credit_date, refund_amount, refund_date, 0
     FROM customer_refunds refund JOIN customer_credits credit ON credit.id = refund.credit_id
     WHERE refund.company_id = $1 AND refund_date > ${since} AND credit_date <= ${to}
+    UNION ALL
+    SELECT 'outside', id, total, dated, amount, settled, 0 FROM outside_part WHERE settled > ${since}
   )`;
 
 /**
@@ -206,4 +208,12 @@ const unpaidDocuments = `${unpaidParts('$3', '$4')}, step AS (
       (settled <= $4, ${placeOf('settled')}, unpaid, unpaid - amount)
     ) each (counts, place, before, after)
     WHERE counts
+  ), entry_change AS (
+    SELECT change.*, entry_id
+    FROM change CROSS JOIN LATERAL (
+      SELECT id AS entry_id FROM transactions
+      WHERE owner_id = change.id AND owner_type = change.type AND company_id = $1 AND NOT is_voided
+      UNION ALL
+      SELECT change.id WHERE change.type = 'outside'
+    ) entry
   )`;

@@ -4,7 +4,7 @@ import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
 import { parseReportBillFilters, parseReportInvoiceFilters } from '../../../ledger/server/dimensions/report-filters.ts';
 import { invoiceBalanceSql, invoiceDollarsSql } from '../../../parties/server/customers.ts';
-import { isLineOfNoDocumentSql } from '../../../parties/server/line-documents.ts';
+import { isEntryOfNoDocumentSql, isLineOfNoDocumentSql } from '../../../parties/server/line-documents.ts';
 import { unappliedVendorPaymentsAllSql } from '../../../parties/server/unapplied-payments.ts';
 import { billBalanceSql } from '../../../parties/server/vendors.ts';
 import { isPayableSql } from '../../../purchases/server/bills/bill-kind.ts';
@@ -296,14 +296,6 @@ async function readUnappliedPayments(client: Runner, companyId: number, asOfDate
   return rows;
 }
 
-/** Older versions left the entries of documents without an owner: the documents still name them. */
-const ofNoDocumentSql = [
-  ...['invoices', 'invoice_payments', 'customer_payments', 'customer_credits', 'customer_refunds', 'payment_refunds'],
-  ...['bills', 'bill_payments', 'vendor_credit_applications', 'vendor_credit_refunds'],
-]
-  .map((table) => `AND NOT EXISTS (SELECT FROM ${table} WHERE transaction_id = entry.id)`)
-  .join(' ');
-
 interface PlainEntry {
   transactionId: number;
   partyId: number | null;
@@ -352,7 +344,7 @@ async function readPlainEntries(
        WHERE account.company_id = $1 AND account_type = $2 AND line.transaction_date <= $3
          AND is_voided IS NOT TRUE
          -- An imported journal entry may pay a bill and hold other things besides.
-         AND (owner_type IS NULL ${ofNoDocumentSql} OR owner_type = 'bill payment' AND entry.import_batch_id IS NOT NULL)
+         AND (owner_type IS NULL AND ${isEntryOfNoDocumentSql()} OR owner_type = 'bill payment' AND entry.import_batch_id IS NOT NULL)
          AND ${isLineOfNoDocumentSql()}
        GROUP BY entry.id, of_party.id
      ) entry
