@@ -86,6 +86,8 @@ export interface PartyPanel {
   title: string;
   /** Draws what belongs to this customer or vendor. It runs each time that the tab is chosen. */
   fill(panel: HTMLElement, partyId: number): unknown;
+  /** After these changes it runs again while the tab is on screen: `[onTripsChanged, onJournalChanged]`. */
+  follows?: readonly ((fill: () => unknown) => unknown)[];
 }
 
 /** Reports that stand together in the list of the Reports view. Groups with one title, of several areas, are one there. */

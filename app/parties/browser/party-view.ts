@@ -127,17 +127,22 @@ export class PartyView<Balance> {
   }
 
   showTab(tab: string): Promise<void> {
-    return this.withParty(async ({ id }) => {
-      const panel = this.panels.find((each) => each.id === tab);
-      this.showPanel(panel ? tab : null);
-      if (!panel) return this.history.showTab(tab);
+    return this.withParty(async (party) => {
+      const isPanel = this.panels.some(({ id }) => id === tab);
+      this.showPanel(isPanel ? tab : null);
+      if (!isPanel) return this.history.showTab(tab);
       this.markTab(tab);
-      await panel.fill(this.panelPlace(tab), id);
+      await this.fillPanel(party);
     });
   }
 
   clearFilters(): Promise<void> {
     return this.history.clearFilters();
+  }
+
+  private async fillPanel(party: Party): Promise<void> {
+    const panel = this.panels.find(({ id }) => id === this.shownPanel);
+    await panel?.fill(this.panelPlace(panel.id), party.id);
   }
 
   private followChanges(): void {
@@ -163,6 +168,10 @@ export class PartyView<Balance> {
     onPartiesChanged((changed) => {
       if (changed === this.kind && this.isOnScreen()) void this.showChanged();
     });
+    for (const { id, follows = [] } of this.panels) {
+      const fillAgain = () => this.shownPanel === id && this.isOnScreen() && this.party && this.fillPanel(this.party);
+      for (const follow of follows) follow(fillAgain);
+    }
   }
 
   private isOnScreen(): boolean {
@@ -199,7 +208,8 @@ export class PartyView<Balance> {
     nameRecord(view, opened[nameColumn], `${opened.email || 'No email'} • ${opened.phone || 'No phone'}`);
     draw(this.detailsPlace(), detailsTemplate(opened));
     const { id: _, ...filters } = place ?? {};
-    await Promise.all([this.loadSummary(), place ? list.goTo({ tab: '', ...filters }) : list.load()]);
+    const reading = place ? list.goTo({ tab: '', ...filters }) : list.load();
+    await Promise.all([this.loadSummary(), reading, this.fillPanel(opened)]);
     if (opened !== this.party) return;
     this.options.onShown?.(opened);
     void renderCustomFieldValuesReadOnly(`${view}DetailCustomFields`, view, opened.id);

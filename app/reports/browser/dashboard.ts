@@ -1,7 +1,7 @@
 // The dashboard: how the firm stands this morning, and what needs somebody.
 import { viewAddress } from '../../frame/browser/address.ts';
-import { type Content, draw, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
-import { allTiles, findOwner, findView, type TileEntry } from '../../frame/browser/entries.ts';
+import { type Content, draw, html, nothing } from '../../frame/browser/draw.ts';
+import { allTiles, findOwner, type TileEntry } from '../../frame/browser/entries.ts';
 import { leadingAmount } from '../../frame/browser/figures.ts';
 import { latest } from '../../frame/browser/latest.ts';
 import { formatDateDisplay, todayLocal } from '../../frame/browser/local-dates.ts';
@@ -15,6 +15,7 @@ import type { Dashboard } from '../common/dashboard.ts';
 import { healthTemplate, updateSaasMetrics } from './business-health.ts';
 import { barsTemplate, trendTemplate } from './dashboard-charts.ts';
 import { loadDashboardInsights } from './insights.ts';
+import { tileHead } from './tile-head.ts';
 
 const longDate = new Intl.DateTimeFormat('en-US', { dateStyle: 'full' });
 const weekday = new Intl.DateTimeFormat('en-US', { weekday: 'long', timeZone: 'UTC' });
@@ -83,21 +84,12 @@ export const showDashboard = (): Promise<void> => showContent('dashboard');
 const element = (id: string) => document.getElementById(id)!;
 const money = (amount: number) => formatMoney(toCents(amount) ?? 0);
 
-function headTemplate(title: string, view: string, link: string): TemplateResult {
-  const isThere = findView(view) !== undefined;
-  return html`<header><h2>${title}</h2>${
-    isThere
-      ? html`<a href=${viewAddress(view)} @click=${(event: MouseEvent) => navigateView(event, view)}>${link}</a>`
-      : nothing
-  }</header>`;
-}
-
 function cashTemplate({ totalCash, bankAccounts, cashHistory, undepositedFunds }: Dashboard): Content {
   // The largest say most; the others are in the chart of accounts.
   const shown = bankAccounts.toSorted((one, other) => Math.abs(other.balance) - Math.abs(one.balance)).slice(0, 3);
   const open = (id: number, name: string) => async () =>
     (await import('../../ledger/browser/register/register.ts')).openAccountRegister(id, name);
-  return html`${headTemplate('Cash', 'accounts', 'Bank accounts')}<p class="lead-figure">${leadingAmount(totalCash)}</p>
+  return html`${tileHead('Cash', 'accounts', 'Bank accounts')}<p class="lead-figure">${leadingAmount(totalCash)}</p>
     ${trendTemplate(cashHistory)}
     <dl class="facts-row">${shown.map(
       ({ id, accountName, balance }) =>
@@ -115,7 +107,7 @@ function receivablesTemplate({ accountsReceivable, receivablesByAge }: Dashboard
   const sums = ages.map(({ label, buckets }) => {
     return { label, amount: buckets.reduce((sum, bucket) => sum + toCents(receivablesByAge[bucket])!, 0) / 100 };
   });
-  return html`${headTemplate('Customers owe you', 'invoices', 'Invoices')}<p class="lead-figure">${leadingAmount(accountsReceivable)}</p>
+  return html`${tileHead('Customers owe you', 'invoices', 'Invoices')}<p class="lead-figure">${leadingAmount(accountsReceivable)}</p>
     ${
       accountsReceivable > 0
         ? html`<div class="aging" aria-hidden="true">${sums.map(({ label, amount }, age) =>
@@ -136,7 +128,7 @@ function payablesTemplate({ accountsPayable, nextBills, furtherBills }: Dashboar
     return findOwner('bill')?.(id);
   };
   const openBills = (event: MouseEvent) => navigateView(event, 'bills');
-  return html`${headTemplate('You owe vendors', 'bills', 'Bills')}<p class="lead-figure">${leadingAmount(accountsPayable)}</p>
+  return html`${tileHead('You owe vendors', 'bills', 'Bills')}<p class="lead-figure">${leadingAmount(accountsPayable)}</p>
     <ul class="plain-list">${nextBills.map(({ billId, vendorName, dueDate, balanceDue }) => {
       const isLate = dueDate < todayLocal();
       return html`<li><a href=${viewAddress('bills')} @click=${open(billId)}><span>${vendorName ?? 'Bill'}<small

@@ -1,12 +1,11 @@
 // The reminders on the dashboard: how many there are, and the next ones to tick off.
-import { viewAddress } from '../../../frame/browser/address.ts';
 import { addStyles, draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { latest } from '../../../frame/browser/latest.ts';
-import { navigateView } from '../../../frame/browser/main-app/navigation.ts';
 import { once } from '../../../frame/browser/records/table-rows.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { whileShown } from '../../../frame/browser/view.ts';
+import { tileHead } from '../../../reports/browser/tile-head.ts';
 import { formatTaskDate } from '../../common/task-words.ts';
 import type { DueStatus, DueTask, DueTasks } from '../../common/tasks.ts';
 import styles from './dashboard-tasks.css' with { type: 'text' };
@@ -16,7 +15,6 @@ import { completeScheduledTask, onTasksChanged, tasksPath } from './task-actions
 addStyles(styles);
 
 const tasksShown = 5;
-const view = 'scheduled-tasks';
 
 const looks: Partial<Record<DueStatus, string>> = { overdue: 'text-danger', due_today: 'text-warning' };
 
@@ -40,8 +38,7 @@ export function updateDashboardTasksWidget({ tasks, counts }: DueTasks): void {
   const shown = badges.filter(([, count]) => count > 0);
   draw(
     widget,
-    html`<header><h2>Tasks</h2>
-        <a href=${viewAddress(view)} @click=${(event: MouseEvent) => navigateView(event, view)}>View All Tasks</a></header>
+    html`${tileHead('Tasks', 'scheduled-tasks', 'View All Tasks')}
       ${
         shown.length > 0
           ? html`<p class="toolbar due-counts">${shown.map(

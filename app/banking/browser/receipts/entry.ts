@@ -2,6 +2,7 @@
 import { type AreaEntry, offer } from '../../../frame/browser/entries.ts';
 import { fill } from '../../../frame/browser/places.ts';
 import { billReceipts } from '../../../purchases/browser/places.ts';
+import { onReceiptsChanged } from './receipt-changes.ts';
 
 const scanner = () => import('./receipts.ts');
 const upload = () => import('./receipt-upload.ts');
@@ -55,6 +56,7 @@ export const entry: AreaEntry = {
       id: 'documents',
       title: 'Documents',
       fill: async (_, id) => (await import('./vendor-documents.ts')).loadVendorDocuments(id),
+      follows: [onReceiptsChanged],
     },
   ],
   quickActions: [

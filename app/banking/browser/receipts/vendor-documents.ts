@@ -5,30 +5,16 @@ import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { rowButton } from '../../../frame/browser/records/row-button.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { whileShown } from '../../../frame/browser/view.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { VendorReceipt } from '../../common/receipts/receipts.ts';
-import { onReceiptsChanged } from './receipt-changes.ts';
 import { viewReceiptFile } from './receipt-preview.ts';
 import { openReceiptReview } from './receipt-review.ts';
 import { openVendorReceiptUpload } from './receipt-upload.ts';
 import { receiptStatus, receiptTypes } from './receipt-words.ts';
 
-/** Whose documents stand there. */
-let shownVendor: number | null = null;
-
-onReceiptsChanged(
-  whileShown('vendor', () => {
-    if (shownVendor !== null && !panel()?.classList.contains('hidden')) return loadVendorDocuments(shownVendor);
-  }),
-);
-
-const panel = () => document.getElementById('vendorDocumentsTab');
-
 export async function loadVendorDocuments(vendorId: number): Promise<void> {
-  const place = panel();
+  const place = document.getElementById('vendorDocumentsTab');
   if (!place) return;
-  shownVendor = vendorId;
   const path = `/api/vendors/${vendorId}/receipts`;
   const answer = await latest(place, request<{ receipts: VendorReceipt[] }>('GET', path));
   if (answer) draw(place, panelTemplate(answer.receipts));

@@ -1,11 +1,10 @@
 // The requests on the dashboard: how much waits, and for what.
-import { viewAddress } from '../../../frame/browser/address.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { latest } from '../../../frame/browser/latest.ts';
-import { navigateView } from '../../../frame/browser/main-app/navigation.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { whileShown } from '../../../frame/browser/view.ts';
+import { tileHead } from '../../../reports/browser/tile-head.ts';
 import type { RequestStats } from '../../common/requests.ts';
 import { onRequestsChanged } from '../changes.ts';
 
@@ -25,8 +24,7 @@ export async function loadTamrixDashboardWidget(): Promise<void> {
   }
   draw(
     widget,
-    html`<header><h2>Payment requests</h2>
-        <a href=${viewAddress('tamrix')} @click=${(event: MouseEvent) => navigateView(event, 'tamrix')}>Requests</a></header>
+    html`${tileHead('Payment requests', 'tamrix', 'Requests')}
       <dl class="legend">
         <div><dt>Pending</dt><dd><span id="dashTamrixPending">${stats.pending_count}</span> · <span id="dashTamrixPendingAmt">${formatCurrency(stats.pending_amount)}</span></dd></div>
         <div><dt>Awaiting approval</dt><dd id="dashTamrixAwaiting">${stats.awaiting_approval_count}</dd></div>

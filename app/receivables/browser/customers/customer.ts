@@ -2,9 +2,12 @@
 import { html } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { showContent } from '../../../frame/browser/view.ts';
+import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { PartyView } from '../../../parties/browser/party-view.ts';
 import type { CustomerBalance } from '../../../parties/common/party-account.ts';
 import { customerKind } from '../../../parties/common/party-kinds.ts';
+import { onEstimatesChanged } from '../../../sales/browser/changes.ts';
+import { onSubscriptionsChanged } from '../changes.ts';
 import { loadCustomerFunds } from './customer-funds.ts';
 import { loadCustomerReminderSettings, reminderFields } from './customer-reminders.ts';
 import { loadCustomerTravelSummary } from './customer-travel.ts';
@@ -22,12 +25,14 @@ const view = new PartyView<CustomerBalance>(customerKind, {
       id: 'subscriptions',
       title: 'Subscriptions',
       fill: async (_, id) => (await import('../subscriptions/customer-subscriptions.ts')).loadCustomerSubscriptions(id),
+      follows: [onSubscriptionsChanged],
     },
     {
       id: 'estimates',
       title: 'Estimates',
       fill: async (_, id) =>
         (await import('../../../sales/browser/estimates/customer-estimates.ts')).loadCustomerEstimates(id),
+      follows: [onEstimatesChanged, onJournalChanged],
     },
   ],
   owedOnly: { id: 'customerHistoryArOnly', name: 'receivables_only', text: 'Receivables only' },

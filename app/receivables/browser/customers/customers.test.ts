@@ -176,4 +176,15 @@ test('a tab that is pressed before the customer is there opens with them', async
   isTabPressed.resolve();
   await page.getByRole('heading', { name: 'Late Arrivals Ltd' }).waitFor();
   await page.getByRole('button', { name: 'New subscription' }).waitFor();
+
+  // What came in while another view was open is there when the user returns to the tab.
+  await page.getByRole('tab', { name: 'Estimates' }).click();
+  await page.getByText('No estimates', { exact: true }).waitFor();
+  await page.evaluate(`showContent('customers')`);
+  await page.getByRole('heading', { name: 'Customers' }).waitFor();
+  const items = [{ description: 'Berth', quantity: 1, unit_price: 80 }];
+  const estimate = { customer_id: id, estimate_date: '2027-01-04', items };
+  assert.equal((await books.post('/api/estimates', estimate)).status, 201);
+  await page.evaluate(`showContent('customer')`);
+  await page.locator('#customerEstimatesTab').getByText('80.00').waitFor();
 });

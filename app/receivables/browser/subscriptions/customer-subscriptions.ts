@@ -9,7 +9,6 @@ import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { Subscription, SubscriptionStatus } from '../../common/subscriptions.ts';
-import { onSubscriptionsChanged } from '../changes.ts';
 import { intervalText } from './interval-text.ts';
 
 let shownCustomer: number | null = null;
@@ -22,8 +21,6 @@ export async function loadCustomerSubscriptions(customerId: number | null = show
   const subscriptions = await latest(loadCustomerSubscriptions, reading);
   if (subscriptions) displayCustomerSubscriptions(subscriptions);
 }
-
-onSubscriptionsChanged(() => loadCustomerSubscriptions());
 
 function displayCustomerSubscriptions(subscriptions: readonly Subscription[]): void {
   const place = document.getElementById('customerSubscriptionsTab');

@@ -10,9 +10,10 @@ let customerId: number;
 let list: RecordList<ListedEstimate> | null = null;
 
 export async function loadCustomerEstimates(customer: number): Promise<void> {
+  const isOther = customer !== customerId;
   customerId = customer;
   list ??= mountList();
-  await list.load(1);
+  await list.load(isOther ? 1 : undefined);
 }
 
 const mountList = () =>
