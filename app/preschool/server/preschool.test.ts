@@ -299,8 +299,19 @@ test('family and agency together pay the tuition once, whatever becomes of the s
   await subsidize(450);
   await books.delete(`/api/invoices/${created.find((each: any) => each.customer_name === 'Valley Fund').invoice_id}`);
   await post(months[1]!);
-  assert.deepEqual(await billed(months[1]!), [
+  const parted = [
     { kind: 'family', total: 200 },
     { kind: 'subsidy', total: 300 },
-  ]);
+  ];
+  assert.deepEqual(await billed(months[1]!), parted);
+
+  const grandparents = await customer('Moss, grandparents');
+  await books.patch(`/api/preschool/children/${child.id}`, { family_customer_id: grandparents });
+  const again = await post(months[1]!);
+  assert.deepEqual(
+    [again.created, await billed(months[1]!)],
+    [[], parted],
+    'Another family pays from the next month on',
+  );
+  assert.equal((await run('2026-09')).body.invoices.find((each: any) => each.customer_id === grandparents).total, 50);
 });

@@ -92,6 +92,16 @@ export const schema: SchemaSection[] = [
         billed_month DATE NOT NULL, -- its first day
         UNIQUE (company_id, billed_month, billed_customer_id, kind)
       );
-      CREATE INDEX IF NOT EXISTS ps_billed_invoices_by_customer ON ps_billed_invoices (billed_customer_id);`,
+      CREATE INDEX IF NOT EXISTS ps_billed_invoices_by_customer ON ps_billed_invoices (billed_customer_id);
+
+      -- Whose tuition a family's invoice carries. The child may have moved to another family since.
+      CREATE TABLE IF NOT EXISTS ps_billed_children (
+        invoice_id INTEGER NOT NULL REFERENCES invoices ON DELETE CASCADE,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        child_id INTEGER NOT NULL REFERENCES ps_children,
+        PRIMARY KEY (invoice_id, child_id)
+      );
+      CREATE INDEX IF NOT EXISTS ps_billed_children_by_company ON ps_billed_children (company_id);
+      CREATE INDEX IF NOT EXISTS ps_billed_children_by_child ON ps_billed_children (child_id);`,
   },
 ];

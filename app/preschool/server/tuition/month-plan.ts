@@ -26,6 +26,8 @@ export interface PlannedLine {
 export interface MonthInvoice
   extends Pick<PlannedInvoice, 'customer_id' | 'customer_name' | 'kind' | 'already_billed'> {
   lines: PlannedLine[];
+  /** Whose tuition it carries. */
+  childIds: number[];
   chargeIds: number[];
   totalCents: number;
 }
@@ -76,7 +78,7 @@ export async function planMonth(companyId: number, month: unknown): Promise<Mont
     const key = `${kind} ${customer_id}`;
     const planned = invoices.get(key) ?? {
       ...{ customer_id, customer_name, kind, already_billed: billed.has(key) },
-      ...{ lines: [], chargeIds: [], totalCents: 0 },
+      ...{ lines: [], childIds: [], chargeIds: [], totalCents: 0 },
     };
     invoices.set(key, planned);
     return planned;
@@ -125,7 +127,8 @@ function billFamily(siblings: readonly BilledChild[], month: Month): void {
   for (const [place, child] of withRate.entries()) {
     const rate = toCents(child.rate)!;
     if (rate === 0) continue;
-    const { lines } = invoiceOf('family', child.family_id, child.family_name);
+    const { lines, childIds } = invoiceOf('family', child.family_id, child.family_name);
+    childIds.push(child.id);
     lines.push({ description: tuitionLine(child, label), cents: rate, account: 'tuition' });
     const discount = place === 0 ? 0 : sumPercentages([{ cents: rate, percent: discountPercent }]);
     if (discount > 0)
@@ -166,13 +169,17 @@ function findSubsidy(child: BilledChild, tuition: number, { label, billed, subsi
   return agency && cents > 0 ? { ...agency, cents } : null;
 }
 
-/** Whole months are billed, up to that of the last day of care. */
+/** Whole months are billed, up to that of the last day of care. A month that was billed stays with the family that was. */
 async function readChildren(companyId: number, firstDay: string, lastDay: string): Promise<BilledChild[]> {
   const { rows } = await query<BilledChild>(
     `SELECT child.id, child.first_name || ' ' || child.last_name AS name, child.first_name, family.id AS family_id,
        family.customer_name AS family_name, COALESCE(tuition_override, monthly_amount) AS rate, agency.id AS agency_id,
        agency.customer_name AS agency_name, subsidy_monthly_amount AS subsidy
-     FROM ps_children child JOIN customers family ON family.id = family_customer_id
+     FROM ps_children child LEFT JOIN (
+         SELECT child_id, billed_customer_id FROM ps_billed_children JOIN ps_billed_invoices billed USING (invoice_id)
+         WHERE billed.company_id = $1 AND billed_month = $2
+       ) billed ON child_id = child.id
+       JOIN customers family ON family.id = COALESCE(billed_customer_id, family_customer_id)
        LEFT JOIN ps_tuition_plans plan ON plan.id = tuition_plan_id
        LEFT JOIN customers agency ON agency.id = subsidy_agency_customer_id
      WHERE child.company_id = $1 AND (status = 'enrolled' OR status = 'withdrawn' AND withdraw_date >= $2)

@@ -37,11 +37,11 @@ export async function runTuition(author: Author, body: unknown): Promise<Tuition
   const owed = plan.invoices.filter((invoice) => !invoice.already_billed && !isNothing(invoice));
   const run: TuitionRun = {
     ...{ month: String(month), label: plan.label, preview: isPreview },
-    invoices: plan.invoices.map(({ chargeIds: _, totalCents, lines, ...invoice }) => ({
-      ...invoice,
+    invoices: plan.invoices.map(({ customer_id, customer_name, kind, already_billed, totalCents, lines }) => ({
+      ...{ customer_id, customer_name, kind, already_billed },
       lines: lines.map(({ description, cents }) => ({ description, amount: centsToNumber(cents) })),
       total: centsToNumber(totalCents),
-      skip: isNothing({ ...invoice, totalCents }),
+      skip: isNothing({ kind, totalCents }),
     })),
     ...{ warnings: plan.warnings, created: [], failures: [], reopenedYears: [], to_create: owed.length },
     total: centsToNumber(owed.reduce((sum, { totalCents }) => sum + totalCents, 0)),
@@ -75,7 +75,7 @@ async function billMonth(
   client: Transaction,
   author: Author,
   { firstDay, label, dueDay }: MonthPlan,
-  { customer_id, customer_name, kind, lines, chargeIds }: MonthInvoice,
+  { customer_id, customer_name, kind, lines, childIds, chargeIds }: MonthInvoice,
   accountIds: Record<PsAccount, number>,
   status: string,
 ): Promise<SavedInvoice> {
@@ -104,6 +104,10 @@ async function billMonth(
        VALUES ($1, $2, $3, $4, $5)`,
       [saved.id, companyId, customer_id, kind, firstDay],
     ),
+  );
+  await client.query(
+    'INSERT INTO ps_billed_children (invoice_id, company_id, child_id) SELECT $1, $2, unnest($3::integer[])',
+    [saved.id, companyId, childIds],
   );
   if (chargeIds.length === 0) return saved;
   const { rowCount } = await client.query(
