@@ -28,13 +28,15 @@ export interface LineTableOptions<Stored> {
   lineClass?: string;
 }
 
-/** The table around the lines. Headings are `th`, the foot is a whole row. */
-export function lineSheet(containerId: string, headings: Content, foot?: Content): Content {
+/** The table around the lines. Headings are `th`, the foot is a whole row; `keys` are those that only this form has. */
+export function lineSheet(containerId: string, headings: Content, foot?: Content, keys?: Content): Content {
   return html`<div class="table-wrap sheet"><table class="table">
     <thead><tr><th class="col-line"></th>${headings}<th class="col-line"></th></tr></thead>
     <tbody id=${containerId}></tbody>
     ${foot ? html`<tfoot>${foot}</tfoot>` : nothing}
-  </table></div>`;
+  </table>
+  <div class="keys" aria-label="Shortcuts"><span><kbd>Alt</kbd><kbd>↑</kbd><kbd>↓</kbd> Move line</span>
+    <span><kbd>Alt</kbd><kbd>Delete</kbd> Remove line</span>${keys}</div></div>`;
 }
 
 export class LineTable<Stored extends { id?: number }> {

@@ -44,6 +44,11 @@ export function watchLineEntry(table: JournalLineTable): void {
   // Before the table adds up what the fields hold.
   listen('input', (line, event) => followEdit(table, line, event), true);
   listen('change', (line, event) => followEdit(table, line, event), true);
+  listen<KeyboardEvent>('keydown', (line, event) => {
+    if (!event.altKey || event.code !== 'KeyC') return;
+    event.preventDefault();
+    copyAccountToEmpty(table, line);
+  });
   listen('click', (line, { target }) => {
     const action = (target as Element).closest<HTMLElement>('[data-line-action]')?.dataset.lineAction;
     if (action === 'copyAccount') copyAccountToEmpty(table, line);

@@ -62,6 +62,7 @@ export function journalSheet(containerId: string, foot: [Content, Content, Conte
       <th class="col-amount amount">Credit</th><th>Memo</th>${hasNames ? html`<th>Name</th>` : nothing}`,
     html`<tr><td colspan="2">${foot[0]}</td><td class="amount">${foot[1]}</td><td class="amount">${foot[2]}</td>
       <td colspan=${hasNames ? 3 : 2}></td></tr>`,
+    html`<span><kbd>Alt</kbd><kbd>C</kbd> Account to all empty lines</span>`,
   );
 }
 
