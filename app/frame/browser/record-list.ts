@@ -305,7 +305,7 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
       event.preventDefault();
       void this.load(1);
     };
-    const hasStatus = options.columns.some(({ className }) => className === 'col-status');
+    const hasTwoLines = options.twoLines || options.columns.some(({ className }) => className === 'col-status');
     const tickAll = (isTicked: boolean) => this.tick(isTicked ? this.rows : []);
     return html`${figures ? html`<dl class="figures"></dl>` : nothing}
       ${
@@ -315,7 +315,7 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
               <button type="button" class="btn btn-quiet clear-filters" @click=${() => this.filter()}>Clear</button></form>`
           : nothing
       }
-      <div class="table-wrap fills-view"><table class="table ${hasStatus ? 'two-lines' : ''}">
+      <div class="table-wrap fills-view"><table class="table ${hasTwoLines ? 'two-lines' : ''}">
         <thead>${headTemplate(options, bulkActions ? tickAllTemplate(ids?.tickAll, tickAll) : null)}</thead>
         <tbody id=${ids?.body ?? nothing} @click=${(event: PointerEvent) => this.press(event)}
           @change=${() => this.takeTicks()}></tbody>

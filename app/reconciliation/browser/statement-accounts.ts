@@ -97,7 +97,7 @@ function rowTemplate(account: StatementAccount, index: number): TemplateResult {
   const natural = (balance: string) => centsToDecimal(sign * (toCents(balance) ?? 0));
   const session = reconciling.openSessions[id];
   return html`<tr class="bank-account-card" data-account-id=${id} tabindex=${index === 0 ? 0 : -1}>
-    <td class="clip" title=${bank || name}>${icon(sign < 0 ? 'card' : 'bank')} ${name}</td>
+    <td class="clip fills" title=${bank || name}>${icon(sign < 0 ? 'card' : 'bank')} ${name}</td>
     <td class="date roomy">${day ? formatDateDisplay(day) : 'Never'}</td>
     ${amountCell(natural(account.reconciled_balance), 'roomy')}
     ${amountCell(natural(account.balance), 'leads')}

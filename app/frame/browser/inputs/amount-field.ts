@@ -46,7 +46,7 @@ export function checkAmounts(form: ParentNode, fields = amounts): boolean {
   return false;
 }
 
-/** The page-wide listener; called once, when the page starts. */
+/** The page-wide listeners; called once, when the page starts. */
 export function watchAmountFields(): void {
   document.addEventListener(
     'blur',
@@ -55,6 +55,20 @@ export function watchAmountFields(): void {
     },
     { capture: true },
   );
+  markWhatIsClicked();
+}
+
+/** Who clicks into a quantity of 1 and types 6 means 6, not 61 or 16. A second click puts the cursor into the figure. */
+function markWhatIsClicked(): void {
+  let entered: EventTarget | null = null;
+  document.addEventListener('pointerdown', ({ target }) => {
+    entered = target === document.activeElement ? null : target;
+  });
+  document.addEventListener('click', ({ target }) => {
+    if (target !== entered || !(target instanceof HTMLInputElement) || !target.matches(`${amounts}, ${figures}`))
+      return;
+    if (target.selectionStart === target.selectionEnd) target.select();
+  });
 }
 
 const isFigure = (field: Element) => field.matches(figures);

@@ -88,6 +88,17 @@ test('quantities keep up to four decimals and prices show two at least, also whe
   assert.equal(await mayBeSaved(), false);
 });
 
+test('what is typed after a click replaces a figure, and goes into it after the next one', async () => {
+  await show('<input class="figure-field" value="1" aria-label="Quantity">');
+  const quantity = page.getByLabel('Quantity');
+  await quantity.click();
+  await page.keyboard.type('60');
+  assert.equal(await quantity.inputValue(), '60');
+  await quantity.click({ position: { x: 2, y: 8 } });
+  await page.keyboard.type('2');
+  assert.equal(await quantity.inputValue(), '260');
+});
+
 test('suggestions complete the name, keep its id in step with the text, and offer what is not on file', async () => {
   await show('<input aria-label="Payee" id="payee"><div id="payees"></div><input aria-label="Memo">');
   await page.evaluate(() => {

@@ -15,6 +15,8 @@ export interface RecordListOptions<Row extends ListedRecord, Summary = unknown> 
   search?: { id?: string };
   /** Further fields, each with a `name`. Those that are empty set no condition. */
   filters?: Content;
+  /** Rows have two lines on a phone also without a status: their text doesn't fit between date and amount. */
+  twoLines?: true;
   /** They say what is shown of the records, and leave none out. */
   filtersKeepAll?: true;
   /** What can be done with ticked rows. Without it there is nothing to tick. */

@@ -96,7 +96,7 @@ test('a missing account is added from the line, and one account is copied to all
   await keyboard.type('Bee keeping');
   await keyboard.press('ArrowDown');
   await keyboard.press('Enter');
-  await page.locator('#accountName').waitFor();
+  await page.locator('#newAccountModal:not([aria-busy])').waitFor();
   assert.equal(await page.locator('#accountName').inputValue(), 'Bee keeping');
   await page.locator('#accountType').selectOption('Expense');
   await page.getByRole('button', { name: 'Create Account' }).click();

@@ -46,10 +46,8 @@ export const transactionColumns = (advance: AdvanceMark): Column<ListedTransacti
   // Most entries have only one of them, and a column for each would cut the other.
   {
     title: 'Description',
-    className: 'roomy',
     show: ({ entity_name: name, description }) => [name, description].filter(Boolean).join(' · '),
   },
-  { title: 'Description', className: 'on-phone', show: purposeOf },
   { title: 'Amount', className: 'col-amount', show: (entry) => entry.total_amount },
   { title: 'Review', className: 'col-review roomy', show: (entry) => reviews[entry.review_status] },
   { title: 'Reconciled', className: 'col-mark roomy', show: (entry) => markButton(entry, advance) },

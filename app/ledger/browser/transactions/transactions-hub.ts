@@ -27,6 +27,7 @@ const transactionList = mountRecordList<ListedTransaction>('transactions', {
   records: 'transactions',
   follows: [onJournalChanged],
   columns: transactionColumns(toggleReconciliationStatus),
+  twoLines: true,
   nameOf,
   rowClass: (entry) => (entry.is_voided ? 'voided' : ''),
   search: { id: 'transactionSearch' },
