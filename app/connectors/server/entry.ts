@@ -4,6 +4,7 @@ import { apiKeyRules } from './api-keys.ts';
 import { bridgeJob, noteOwnPort } from './bridge/bridge.ts';
 import { connectors } from './connectors.ts';
 import { integrationRoutes } from './integration-routes.ts';
+import { mappingRoutes } from './mapping-routes.ts';
 import { platformQueueJob } from './platform/platform-queue.ts';
 import { platformRoutes } from './platform/platform-routes.ts';
 import { platformSyncJob } from './platform/platform-sync.ts';
@@ -17,7 +18,7 @@ import { webhookRoutes } from './webhooks/webhook-routes.ts';
 export const area: Area = {
   name: 'connectors',
   schema,
-  routes: [...apiKeyRoutes, ...webhookRoutes, ...integrationRoutes, ...platformRoutes],
+  routes: [...apiKeyRoutes, ...webhookRoutes, ...integrationRoutes, ...mappingRoutes, ...platformRoutes],
   jobs: [deliveryJob, historyJob, emptyingJob, bridgeJob, platformQueueJob, platformSyncJob, ...passesOf(connectors)],
   callers: apiKeyRules,
   webhooks: queueEvents,

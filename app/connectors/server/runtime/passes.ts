@@ -13,6 +13,7 @@ import { completeEntries } from '../contacts/waiting-entries.ts';
 import { booksRefused, mappingIncomplete, type SavedMapping } from '../mapping/mapping-store.ts';
 import { readPutAway } from '../records/skipped-items.ts';
 import { logSync } from '../records/sync-log.ts';
+import type { Recorded } from './claims.ts';
 import {
   type BuildOptions,
   type ConnectionRow,
@@ -31,7 +32,7 @@ import { ContactPass } from './contact-pass.ts';
 import { addEvents, type Ending, type EventRow, endEvents, MAX_ATTEMPTS, takePending } from './events.ts';
 import { type Hydration, makeRelayHydrator } from './hydration.ts';
 import { alreadyAccepted } from './payouts.ts';
-import { type Recorded, recordEntries } from './posting.ts';
+import { recordEntries } from './posting.ts';
 import { relieveSale } from './stock.ts';
 import { addSummary, emptySummary, hasAskedForAll, type Summary } from './summary.ts';
 

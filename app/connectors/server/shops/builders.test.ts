@@ -195,6 +195,15 @@ test('a Stripe charge tells its tax only where Stripe does, and the own gatewayâ
   ]);
   assert.deepEqual(build({ invoice: { id: 'in_1', total_tax_amounts: [], tax: 800 } }), taxed);
   assert.deepEqual(build({ invoice: { id: 'in_1', total_taxes: [{ amount: 500 }, { amount: 300 }] } }), taxed);
+  // It pays half of the invoice.
+  const half = { amount: 5400, invoice: { id: 'in_1', amount_due: 10_800, tax: 800 } };
+  assert.deepEqual(build(half), [
+    [
+      [2, 5400],
+      [1, -5000],
+      [3, -400, 'Sales tax - manual rate'],
+    ],
+  ]);
   assert.deepEqual(build({ checkout_session: { total_details: { amount_tax: 800 } } }), taxed);
   assert.deepEqual(
     [build({ captured: false }), build({ status: 'pending' }), build({ currency: 'eur' })],

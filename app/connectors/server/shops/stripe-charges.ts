@@ -53,6 +53,8 @@ export interface StripeCharge {
   payment: Pick<PaymentPart, 'names' | 'alsoKnownAs' | 'isOwn' | 'feeCents' | 'availableOn'>;
   /** Null when Stripe says nothing of tax. */
   tax: number | null;
+  /** The same for all charges that pay one invoice: its goods leave the shelf once. */
+  sale: string;
   items: SaleLine[];
   refunds: { id: string; amount: number; status: string; date: string | null }[];
 }
@@ -65,6 +67,7 @@ export function normalizeCharge(charge: Fields): StripeCharge | null {
   const session = fieldsOf(charge.checkout_session) as Fields;
   const balance = fieldsOf(charge.balance_transaction);
   const lines = listOf(session.line_items?.data ?? session.line_items);
+  const amount = money(charge.amount_captured ?? charge.amount, currency);
   const subscription = invoice.parent?.subscription_details?.subscription ?? invoice.subscription;
   return {
     id,
@@ -73,7 +76,7 @@ export function normalizeCharge(charge: Fields): StripeCharge | null {
     captured: charge.captured !== false,
     currency,
     date: dateOf(charge.created),
-    amount: money(charge.amount_captured ?? charge.amount, currency),
+    amount,
     description: readText(charge.description),
     payment_link: idOf(session.payment_link),
     payment: {
@@ -84,7 +87,8 @@ export function normalizeCharge(charge: Fields): StripeCharge | null {
       feeCents: balance.id ? money(balance.fee, balance.currency) : null,
       availableOn: dateOf(balance.available_on),
     },
-    tax: readTax(charge, invoice, session),
+    tax: shareOfInvoice(readTax(charge, invoice, session), amount, money(invoice.amount_due, currency)),
+    sale: readText(invoice.id) ?? id,
     items: stockLines(lines.length > 0 ? lines : listOf(invoice.lines?.data)),
     refunds: listOf(charge.refunds?.data).map((refund) => ({
       id: String(refund.id),
@@ -94,6 +98,10 @@ export function normalizeCharge(charge: Fields): StripeCharge | null {
     })),
   };
 }
+
+/** Several charges may pay one invoice. Each of them brings its whole tax along. */
+const shareOfInvoice = (tax: number | null, amount: number, due: number): number | null =>
+  tax !== null && due > amount ? shareCents(tax, amount, due) : tax;
 
 function readTax(charge: Fields, invoice: Fields, session: Fields): number | null {
   const { currency } = charge;

@@ -37,7 +37,7 @@ export const stripe: Connector = {
     return idOf(type === 'refund' && object.object === 'refund' ? object.charge : object);
   },
   resolveCustomers: findCustomersOfLinks,
-  stockOf: ({ id, items }: StripeCharge, { type }) => (type === 'charge' ? { key: id, lines: items } : null),
+  stockOf: ({ sale, items }: StripeCharge, { type }) => (type === 'charge' ? { key: sale, lines: items } : null),
   stockPrefix: 'ST-',
 };
 
