@@ -1,5 +1,5 @@
 // The forms for a classroom and for a tuition plan. Both are retired by being set inactive.
-import { html } from '../../../frame/browser/draw.ts';
+import { html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import {
   amountField,
@@ -15,9 +15,8 @@ import { request } from '../../../frame/browser/request.ts';
 import type { Classroom, TuitionPlan } from '../../common/preschool.ts';
 import { preschoolChanged } from '../changes.ts';
 import '../help-tips.ts';
-import type { TemplateResult } from '../../../frame/browser/draw.ts';
 
-interface RetiredRecord {
+interface SetupRecord {
   id: number;
   name: string;
   is_active: boolean;
@@ -30,13 +29,13 @@ const activity = [
 
 /** Both forms work alike; `noun` is what they are about. */
 function mountRecordForm(id: string, path: string, noun: string, activeId: string, fields: TemplateResult) {
-  let edited: RetiredRecord | null = null;
+  let edited: SetupRecord | null = null;
   const modal = mountModal({
     id,
     title: html`<span></span>`,
     body: fields,
     saveText: 'Save',
-    onOpen(record: RetiredRecord | null) {
+    onOpen(record: SetupRecord | null) {
       edited = record;
       modal.querySelector('.modal-title span')!.textContent = record ? `Edit ${record.name}` : `New ${noun}`;
       fillRecord(modal.querySelector('form')!, record ? { ...record, is_active: String(record.is_active) } : {});
@@ -50,7 +49,7 @@ function mountRecordForm(id: string, path: string, noun: string, activeId: strin
       void preschoolChanged();
     },
   });
-  return (record?: RetiredRecord): Promise<boolean> => openModal(id, record ?? null);
+  return (record?: SetupRecord): Promise<boolean> => openModal(id, record ?? null);
 }
 
 const openRoom = mountRecordForm(
