@@ -2,7 +2,7 @@
 // sections tell the types of the accounts.
 import { centsToNumber } from '../../frame/common/money.ts';
 import { type DecimalSign, findDecimalSign } from '../../frame/common/written-amounts.ts';
-import { areWrittenBelow, centsOf } from './file-values.ts';
+import { areWrittenBelow, centsOf, mostRowsAbove } from './file-values.ts';
 import type { OpeningBalance } from './migration-answers.ts';
 
 export interface ReadBalance extends OpeningBalance {
@@ -13,9 +13,6 @@ export interface ReadBalance extends OpeningBalance {
 export class UnreadableReport extends Error {}
 
 type Rows = readonly (readonly string[])[];
-
-/** Titles and a date stand above the columns. */
-const mostRowsAbove = 25;
 
 export function readTrialBalance(rows: Rows): ReadBalance[] {
   const find = (cells: readonly string[], word: RegExp) => cells.findIndex((cell) => word.test(cell.trim()));

@@ -22,6 +22,9 @@ export function detectFileFormat(extension: string): string {
 
 const firstSerialDay = Date.UTC(1900, 0, 1);
 
+/** Titles and a period stand above the headings of reports. */
+export const mostRowsAbove = 25;
+
 /** A cell of a date column as text. Anywhere else an amount such as 30000 would become a date. */
 export function processExcelValue(value: unknown): string | number {
   if (value === null || value === undefined || value === '') return '';

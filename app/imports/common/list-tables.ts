@@ -1,6 +1,6 @@
 // Lists of another product as tables, whose headings every product calls otherwise.
 import { accountTypeNamed, narrowedType } from '../../ledger/common/account-type-names.ts';
-import { columnFinder, parseAmount, parseFlexibleDate } from './file-values.ts';
+import { columnFinder, mostRowsAbove, parseAmount, parseFlexibleDate } from './file-values.ts';
 import { mapQBAccountType } from './iif-format.ts';
 import { accountRecord, classRecord, personName, type ReadList } from './list-records.ts';
 import { type ListName, type ListRecord, leafOf } from './master-lists.ts';
@@ -106,9 +106,6 @@ export const QBO_LIST_COLUMNS: Readonly<Record<ListName, Columns>> = {
     name: ['employee', 'employee name', 'display name', 'full name', 'name'],
   },
 };
-
-/** Below so many rows of titles the headings are found. */
-const mostRowsAbove = 25;
 
 /** The row that names the columns of a list, or -1. */
 export function qboFindHeaderRow(rows: readonly (readonly unknown[])[], list: ListName): number {

@@ -1,5 +1,5 @@
 // The sales reps of a file, as a list that QuickBooks Desktop exports or as a table.
-import { columnFinder } from './file-values.ts';
+import { columnFinder, mostRowsAbove } from './file-values.ts';
 
 export interface ImportedRep {
   name: string;
@@ -77,8 +77,9 @@ const headings = {
 };
 
 export function readTableReps(rows: readonly (readonly string[])[]): ReadReps {
-  // Titles of a report stand above its headings.
-  const top = rows.slice(0, 25).findIndex((cells) => cells.some((cell) => headings.name.includes(cell.toLowerCase())));
+  const top = rows
+    .slice(0, mostRowsAbove)
+    .findIndex((cells) => cells.some((cell) => headings.name.includes(cell.toLowerCase())));
   const [header = [], ...body] = top < 0 ? [] : rows.slice(top);
   const find = columnFinder(header.filter((cell) => cell !== ''));
   const places = new Map(

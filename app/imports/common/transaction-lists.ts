@@ -1,8 +1,7 @@
 // The two reports that list the transactions of each customer and vendor, with the true dates of invoices and bills.
 import { centsToNumber } from '../../frame/common/money.ts';
 import { findDecimalSign } from '../../frame/common/written-amounts.ts';
-import { centsOf, dayReader } from './file-values.ts';
-import { leafOf } from './master-lists.ts';
+import { centsOf, dayReader, mostRowsAbove } from './file-values.ts';
 
 export interface ListedTransaction {
   type: string;
@@ -104,10 +103,11 @@ export function isListByParty(rows: readonly (readonly string[])[]): boolean {
   if (hasHeading(headingRow, 'name') || !hasHeading(headingRow, 'account')) return false;
   const cellOf = cellReader(headingRow);
   const found = groupedRows(rows.slice(top + 1), cellOf);
-  // Reports by account have such headings as well.
-  const ofParties = found.filter(
-    ({ row, group }) => group !== '' && leafOf(group).toLowerCase() !== leafOf(cellOf(row, 'account')).toLowerCase(),
-  );
+  const ofParties = found.filter(({ row, group }) => {
+    const [heading, account] = [group.toLowerCase(), cellOf(row, 'account').toLowerCase()];
+    // Reports by account have headings too, which may leave out its number or its parents.
+    return heading !== '' && !heading.includes(account) && !account.includes(heading);
+  });
   return ofParties.length > found.length / 2;
 }
 
@@ -119,7 +119,7 @@ const hasHeading = (row: readonly string[], field: Field): boolean =>
   row.some((cell) => headings[field].includes(text(cell).toLowerCase()));
 
 const findHeadings = (rows: readonly (readonly string[])[]): number =>
-  rows.findIndex((row) => hasHeading(row, 'type') && hasHeading(row, 'date'));
+  rows.slice(0, mostRowsAbove).findIndex((row) => hasHeading(row, 'type') && hasHeading(row, 'date'));
 
 type CellReader = (row: readonly string[], field: Field) => string;
 

@@ -1,6 +1,6 @@
 // Reads tables of transactions, whose headings every product calls otherwise: journals, lists, and reports by account.
 import { findDecimalSign } from '../../frame/common/written-amounts.ts';
-import { areWrittenBelow, centsOf, columnFinder, dayReader } from './file-values.ts';
+import { areWrittenBelow, centsOf, columnFinder, dayReader, mostRowsAbove } from './file-values.ts';
 
 /** A row as it stands in the file, with what could be read of it. */
 export interface FileRow {
@@ -48,9 +48,6 @@ const headings = {
   amount: ['amount', 'net amount', 'total'],
 } as const;
 type Heading = keyof typeof headings;
-
-/** Titles and a period stand above the headings of reports. */
-const mostRowsAbove = 25;
 
 function findColumns(cells: readonly string[]): Map<Heading, number> | null {
   const find = columnFinder(cells.filter((cell) => cell.trim() !== ''));

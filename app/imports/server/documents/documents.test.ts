@@ -274,6 +274,6 @@ test('a list by customer or vendor is no history, which would book its transacti
   ];
   for (const list of [belowNames, withTitle])
     await expectRefusal(choose(list), 400, /This file lists transactions by customer or vendor/);
-  const byAccount = belowNames.map((row) => row.replace('Ann', 'Accounts Receivable'));
+  const byAccount = belowNames.map((row) => row.replace('Ann', '1200 · Accounts Receivable'));
   assert.equal((await choose(byAccount)).status, 200);
 });
