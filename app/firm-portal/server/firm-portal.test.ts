@@ -135,6 +135,13 @@ test('strangers who guess lock no client out at home', async () => {
   for (let wrong = 0; wrong < 10; wrong += 1) await signIn('198.51.100.7', 'wrong');
   assert.equal((await signIn('198.51.100.8', 'long enough')).status, 429);
   assert.equal((await signIn('203.0.113.5', 'long enough')).status, 200);
+
+  // Anybody can open a portal and let somebody else's address into it.
+  await letIn(await openPortal(), 'gina@example.org', 'the password of a stranger');
+  await query('DELETE FROM attempt_counters');
+  assert.equal((await signIn('192.0.2.7', 'the password of a stranger')).status, 200);
+  for (let wrong = 0; wrong < 10; wrong += 1) await signIn('198.51.100.7', 'wrong');
+  assert.equal((await signIn('192.0.2.7', 'long enough')).status, 429);
 });
 
 test('in the copy of a company the portal is off, and nobody has an account', async () => {

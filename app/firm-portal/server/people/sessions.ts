@@ -96,9 +96,7 @@ export async function signIn(call: Call) {
      WHERE lower(account.email) = lower($1) AND account.is_active ORDER BY last_login DESC NULLS LAST, account.id`,
     [email, call.ip],
   );
-  const isKnownPlace = rows.some((row) => row.isKnownPlace);
-  const limits = signInLimits(call.ip, 'firm portal sign-in', email, isKnownPlace);
-  const account = await limitGuesses(limits, () => findByPassword(rows, password));
+  const account = await findAccount(call.ip, email, rows, password);
   if (!account) throw new Refusal(401, 'Invalid email or password');
   const token = await transaction(async (client) => {
     const { rowCount } = await client.query('UPDATE firm_portal_users SET last_login = now() WHERE id = $1', [
@@ -111,6 +109,27 @@ export async function signIn(call: Call) {
   const { id: actorId, companyId, clientName: actorName } = user;
   await logFirmPortalActivity({ companyId, actorId, actorName, action: 'login', ip: call.ip });
   return { success: true, token, user };
+}
+
+/**
+ * Anybody can open a portal and let somebody else's address into it. Having signed in there makes a place known for that account,
+ * and for no other one with the address.
+ */
+async function findAccount(
+  ip: string,
+  email: string,
+  accounts: readonly Account[],
+  password: string,
+): Promise<Account | undefined> {
+  const known = accounts.filter(({ isKnownPlace }) => isKnownPlace);
+  const others = accounts.filter(({ isKnownPlace }) => !isKnownPlace);
+  const guess = (isKnown: boolean, among: Account[]) =>
+    limitGuesses(signInLimits(ip, 'firm portal sign-in', email, isKnown), () => findByPassword(among, password));
+  if (known.length > 0) {
+    const account = await guess(true, known);
+    if (account || others.length === 0) return account;
+  }
+  return guess(false, others);
 }
 
 /** Somebody with accounts for several companies is the one whose password this is. */
