@@ -173,6 +173,11 @@ test('families see what they paid themselves, and the school who owes how long',
   const { rows, total, provider_ein_missing } = await read('tax-statements?year=2026');
   assert.deepEqual([rows.length, rows[0].paid, total, provider_ein_missing], [1, 500.5, 500.5, true]);
   assert.equal(rows[0].children, 'Emma Smith, Liam Smith, Mia Smith, Zoe Smith');
+  const emma = (await read('children')).find((each: any) => each.first_name === 'Emma').id;
+  const move = (family_customer_id: number) => books.patch(`/api/preschool/children/${emma}`, { family_customer_id });
+  await move(await customer('Emma’s aunt'));
+  assert.match((await read('tax-statements?year=2026')).rows[0].children, /^Emma Smith, /, 'They have paid for her');
+  await move(smiths);
   const { name, content } = await drawStatement(companyId, smiths, '2026');
   assert.equal(name, 'child-care-statement-2026-Smith-Jones.pdf');
   assert.match((await readPdf(content))[0]!, /December 31, 2026: \$500\.50/);

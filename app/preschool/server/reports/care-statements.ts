@@ -22,7 +22,10 @@ export async function psTaxStatementRows(
   const { rows } = await query<StatementRow>(
     `SELECT family.id AS customer_id, customer_name, email, address, city, state, zip, paid::float8 AS paid, (
          SELECT string_agg(first_name || ' ' || last_name, ', ' ORDER BY first_name, child.id)
-         FROM ps_children child WHERE family_customer_id = family.id
+         FROM ps_children child WHERE family_customer_id = family.id OR id IN (
+           -- Whom it has paid for may belong to another family by now.
+           SELECT child_id FROM ps_billed_children JOIN ps_billed_invoices USING (invoice_id) WHERE billed_customer_id = family.id
+         )
        ) AS children
      FROM (
        SELECT family_id, sum(amount) AS paid
