@@ -72,8 +72,8 @@ test('a menu is gone through by letters and arrows, and closes behind whoever le
   await page.keyboard.press('Shift+Tab');
   await page.locator('#quickActionMenu').waitFor({ state: 'hidden' });
 
-  for (const key of ['Alt+M', ...'trans', 'Enter']) await page.keyboard.press(key);
-  await shownIn(page).getByText('Transactions', { exact: true }).waitFor();
+  for (const key of ['Alt+M', ...'loa', 'Enter']) await page.keyboard.press(key);
+  await shownIn(page).getByText('Loans', { exact: true }).waitFor();
   await page.keyboard.press('Alt+N');
   assert.equal(await focused(), 'Customer');
   await page.keyboard.press('Escape');

@@ -29,10 +29,11 @@ function openNewMenu(): void {
   if (button?.checkVisibility()) button.click();
 }
 
-/** The sidebar may be folded away; the bar above has the same views. */
+/** The sidebar has all of them, unless it is folded away. */
 function enterViews(): void {
-  const links = [...document.querySelectorAll<HTMLElement>('#mainSidebar a, #navBar a')].filter((link) =>
-    link.checkVisibility(),
-  );
+  const linksIn = (id: string) =>
+    [...document.querySelectorAll<HTMLElement>(`#${id} a`)].filter((link) => link.checkVisibility());
+  const listed = linksIn('mainSidebar');
+  const links = listed.length > 0 ? listed : linksIn('navBar');
   (links.find((link) => link.matches('.active')) ?? links[0])?.focus();
 }
