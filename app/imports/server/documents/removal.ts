@@ -134,8 +134,8 @@ async function removeCustomerDocuments(client: Transaction, companyId: number, b
     [payments],
   );
   if (rowCount > 0) throw badRequest('Imported payments are part of a bank deposit. Take them out there first.');
-  await releaseEntries(client, 'customer_payments', payments);
-  await releaseEntries(client, 'invoices', invoices);
+  await releaseEntries(client, 'payment', payments);
+  await releaseEntries(client, 'invoice', invoices);
   await client.query('DELETE FROM customer_payments WHERE id = ANY ($1)', [payments]);
   await removeTagged(client, companyId, 'invoice', invoices);
 }
@@ -172,7 +172,7 @@ async function removeBills(client: Transaction, companyId: number, batchId: numb
   await client.query('UPDATE import_source_transactions SET is_applied = FALSE WHERE transaction_id = ANY ($1)', [
     entryIds,
   ]);
-  await releaseEntries(client, 'bills', bills);
+  await releaseEntries(client, 'bill', bills);
   await removeTagged(client, companyId, 'bill', bills);
 }
 
@@ -192,16 +192,12 @@ async function holdIds(
 /** Documents of a list may have the entries of another import, which stay as plain ones. */
 async function releaseEntries(
   client: Transaction,
-  table: 'invoices' | 'bills' | 'customer_payments',
+  documentType: 'invoice' | 'bill' | 'payment',
   ids: readonly number[],
 ): Promise<void> {
-  const type = { invoices: 'invoice', bills: 'bill', customer_payments: 'payment' }[table];
-  await client.query(`UPDATE ${table} SET transaction_id = NULL WHERE id = ANY ($1) AND transaction_id IS NOT NULL`, [
-    ids,
-  ]);
   await client.query(
     'UPDATE transactions SET owner_type = NULL, owner_id = NULL WHERE owner_type = $1 AND owner_id = ANY ($2)',
-    [type, ids],
+    [documentType, ids],
   );
 }
 
