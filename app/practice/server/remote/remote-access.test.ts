@@ -356,6 +356,7 @@ test('the line to the relay is closed once nobody is left who may use it, howeve
   await query("UPDATE accountant_invitations SET status = 'revoked' WHERE company_id <> $1", [bakery.companyId]);
   const { invitations } = (await bakery.get('/api/accountant-access/invitations')).body;
   for (const { id } of invitations) await bakery.delete(`/api/accountant-access/invitations/${id}`);
+  assert.partialDeepStrictEqual((await bakery.get('/api/relay/status')).body, { enabled: true, connected: false });
   while (isOpen()) await delay(5);
 
   const code = await invite(bakery);

@@ -60,7 +60,7 @@ async function relayStatus(): Promise<object> {
   const { connected } = getRelayStatus();
   return {
     enabled: isOn,
-    connected: connected || (isOn && (await isConnectedElsewhere())),
+    connected: connected || (isOn && !config?.rests && (await isConnectedElsewhere())),
     connectionId: config?.connection_id ?? null,
     relayUrl: relayUrlOf(config),
     lastConnectedAt: config?.last_connected_at ?? null,
