@@ -2,7 +2,7 @@
 // to which the bank's line of a payout is accepted: so that ends at zero.
 import { type OpenDay, readOpenDays } from '../../../automation/server/due.ts';
 import { localDateStr, todayLocal } from '../../../frame/common/local-dates.ts';
-import { toCents } from '../../../frame/common/money.ts';
+import { shareCents, toCents } from '../../../frame/common/money.ts';
 import type { Author } from '../../../frame/server/audit.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
@@ -102,8 +102,9 @@ async function postBatch(client: Transaction, author: Author, accounts: Accounts
     const payment = listed.get(row.payment_reference ?? '');
     const sale = readSale(row, accounts, payment);
     if (typeof sale === 'string') outcomes.set(row.id, { transactionId: null, problem: sale });
-    // The company's own gateway has recorded it.
-    else if (own.has(row.payment_reference ?? '')) outcomes.set(row.id, { transactionId: null, problem: null });
+    // The company's own gateway has recorded it, or the payout of another service all there is to say.
+    else if (own.has(row.payment_reference ?? '') || sale.lines.length === 0)
+      outcomes.set(row.id, { transactionId: null, problem: null });
     else return [{ row, payment, ...sale }];
     return [];
   });
@@ -111,18 +112,19 @@ async function postBatch(client: Transaction, author: Author, accounts: Accounts
     client,
     sales.map(({ row, lines }) => postingOf(author, openDay(row.sold_on ?? todayLocal()), row, 'Sale', lines)),
   );
-  for (const [place, { row, payment, saleCents }] of sales.entries()) {
+  for (const [place, { row, payment, saleCents, keptCents }] of sales.entries()) {
     const result = results[place]!;
     const isRefused = result instanceof Refusal;
     outcomes.set(
       row.id,
       isRefused ? { transactionId: null, problem: result.message } : { transactionId: result.id, problem: null },
     );
-    if (isRefused || !payment) continue;
+    if (isRefused || !payment || payment.is_paid_out) continue;
     const sold = payment.is_sold
       ? {}
       : { is_sold: true, is_itemized: true, transaction_id: result.id, cents: saleCents };
-    Object.assign(payment, { ...sold, account_id: accounts.payouts });
+    const bookedFeeCents = payment.bookedFeeCents + keptCents;
+    Object.assign(payment, { ...sold, account_id: accounts.payouts, bookedFeeCents });
   }
   await keepPayments(client, companyId, listed);
   await client.query(
@@ -158,7 +160,7 @@ function readSale(
   { platform_record, sale_amount, commission_amount, fee_amount, currency }: Commission,
   accounts: Accounts,
   payment: ListedPayment | undefined,
-): { lines: ConnectorLine[]; saleCents: number } | string {
+): { lines: ConnectorLine[]; saleCents: number; keptCents: number } | string {
   if (currency && currency.toUpperCase() !== accounts.currency)
     return `Sales in ${currency.toUpperCase()} can't be recorded by themselves: these books are in ${accounts.currency}.`;
   const saleCents = toCents(sale_amount);
@@ -167,14 +169,20 @@ function readSale(
   // Another service may have brought the sale already: then its money is taken from where that has put it.
   const isBrought = payment?.is_sold && payment.connection_id !== null;
   const from = (isBrought && payment.account_id) || accounts.sales;
+  // After its payout the money is at the bank, and what the service kept is booked: the rest of that is still owed.
+  const bookedFee = isBrought && payment.is_paid_out ? feeOfShare(payment, saleCents, fee) : null;
   const lines = [
-    { account_id: accounts.payouts, cents: saleCents - commission - fee },
+    { account_id: accounts.payouts, cents: (bookedFee ?? saleCents) - commission - fee },
     { account_id: accounts.commission, cents: commission, memo: 'Commission' },
-    { account_id: accounts.fees, cents: fee, memo: 'Stripe fees' },
-    { account_id: from, cents: -saleCents },
+    { account_id: accounts.fees, cents: fee - (bookedFee ?? 0), memo: 'Stripe fees' },
+    ...(bookedFee === null ? [{ account_id: from, cents: -saleCents }] : []),
   ];
-  return { lines: lines.filter((line) => line.cents !== 0), saleCents };
+  return { lines: lines.filter((line) => line.cents !== 0), saleCents, keptCents: commission + fee };
 }
+
+/** One payment may be for several sales. */
+const feeOfShare = ({ cents, unbookedFeeCents }: ListedPayment, saleCents: number, usual: number): number =>
+  unbookedFeeCents === null || cents <= 0 ? usual : shareCents(unbookedFeeCents, saleCents, cents);
 
 function postingOf(
   { companyId, userId }: Author,

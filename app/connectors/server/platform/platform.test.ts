@@ -105,6 +105,36 @@ test('each sale is booked once, whoever reports it, and taken back when it is ca
   assert.equal(Number(rows[0]!.income), 0);
 });
 
+const weeks = ['before Stripe', 'after Stripe', 'after its payout'];
+for (const week of weeks)
+  test(`what Stripe keeps of a sale is booked once when the platform reports it ${week}`, async () => {
+    const books = await owner.createCompany();
+    const { shop } = await connectShop(books, relay);
+    await connect(books);
+    await chooseAccounts(books);
+    const { payment_intent: payment_reference } = shop.charge('2026-12-28', 100_00);
+    const moment = '2026-12-28T10:00:00Z';
+    const sale = { id: week, status: 'paid', sold_at: moment, updated_at: moment, payment_reference };
+    const amounts = { sale_amount: 100, commission_amount: 10, fee_amount: 3.2 };
+    platform.records.commissions.splice(0, Infinity, { ...sale, ...amounts });
+    if (week === 'after Stripe') await runSyncPass(stripe, 'auto');
+    if (week !== 'after its payout') await sync(books);
+    shop.payOutStripe('2026-12-30');
+    await runSyncPass(stripe, 'auto');
+    await sync(books);
+    const all = await readBalances(books.companyId);
+    const { 'Platform Sales': own = 0, Services: brought = 0, 'Bank Charges': charges = 0, ...balances } = all;
+    assert.equal(own + brought, 100);
+    balances['Card Fees'] = (balances['Card Fees'] ?? 0) + charges;
+    // The commission is still to be paid.
+    assert.deepEqual(balances, {
+      'Business Checking': 96.8,
+      Commissions: 10,
+      'Card Fees': 3.2,
+      'Platform Payouts': 10,
+    });
+  });
+
 test('a sync that breaks off in the middle loses no sale, in whatever order the platform tells of them', async () => {
   const books = await owner.createCompany();
   await connect(books);

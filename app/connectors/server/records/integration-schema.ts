@@ -222,6 +222,11 @@ export const integrationSchema: SchemaSection[] = [
     },
   },
   {
+    name: 'fees that are booked with sales',
+    run: `
+      ALTER TABLE integration_payments ADD COLUMN IF NOT EXISTS booked_fee DECIMAL(15,2) NOT NULL DEFAULT 0;`,
+  },
+  {
     name: 'skipped items that people have put away',
     run: `
       ALTER TABLE integration_events ADD COLUMN IF NOT EXISTS put_away_at TIMESTAMPTZ;

@@ -19,7 +19,10 @@ export interface ListedPayment {
   holder_id: number | null;
   /** What that keeps of it. */
   unbookedFeeCents: number | null;
+  /** What was booked with the sale as kept, by whomever: no payout brings it, and none books it again. */
+  bookedFeeCents: number;
   available_on: string | null;
+  is_paid_out: boolean;
   refunds: ListedRefund[];
 }
 
@@ -69,18 +72,20 @@ export async function findWaitingPayments(
   return rows.map((row) => ({ ...paymentOf(row), names: row.names }));
 }
 
-interface PaymentRow extends Omit<ListedPayment, 'cents' | 'unbookedFeeCents' | 'refunds'> {
+interface PaymentRow extends Omit<ListedPayment, 'cents' | 'unbookedFeeCents' | 'bookedFeeCents' | 'refunds'> {
   amount: string;
   unbooked_fee: string | null;
+  booked_fee: string;
 }
 
 const paymentColumns = `payment.id, connection_id, is_sold, is_itemized, transaction_id, account_id, amount, holder_id,
-  unbooked_fee, available_on`;
+  unbooked_fee, booked_fee, available_on, paid_out_at IS NOT NULL AS is_paid_out`;
 
-const paymentOf = ({ amount, unbooked_fee, ...row }: PaymentRow): ListedPayment => ({
+const paymentOf = ({ amount, unbooked_fee, booked_fee, ...row }: PaymentRow): ListedPayment => ({
   ...row,
   cents: toCents(amount)!,
   unbookedFeeCents: toCents(unbooked_fee),
+  bookedFeeCents: toCents(booked_fee)!,
   refunds: [],
 });
 
@@ -118,7 +123,9 @@ export async function newPayments(
     cents: 0,
     holder_id: null,
     unbookedFeeCents: null,
+    bookedFeeCents: 0,
     available_on: null,
+    is_paid_out: false,
     refunds: [],
   }));
 }
@@ -131,20 +138,22 @@ export async function keepPayments(
 ): Promise<void> {
   const kept = [...new Set(payments.values())];
   if (kept.length === 0) return;
-  const rows = kept.map(({ refunds: _, cents, unbookedFeeCents, ...payment }) => ({
+  const rows = kept.map(({ refunds: _, cents, unbookedFeeCents, bookedFeeCents, ...payment }) => ({
     ...payment,
     amount: centsToDecimal(cents),
     unbooked_fee: unbookedFeeCents === null ? null : centsToDecimal(unbookedFeeCents),
+    booked_fee: centsToDecimal(bookedFeeCents),
   }));
   await client.query(
     `INSERT INTO integration_payments (id, company_id, connection_id, is_sold, is_itemized, transaction_id, account_id, amount,
-       holder_id, unbooked_fee, available_on)
+       holder_id, unbooked_fee, booked_fee, available_on)
      SELECT id, $1, connection_id, is_sold, is_itemized, transaction_id, account_id, amount, holder_id, unbooked_fee,
-       available_on
+       booked_fee, available_on
      FROM json_populate_recordset(NULL::integration_payments, $2) ORDER BY id
      ON CONFLICT (id) DO UPDATE SET connection_id = excluded.connection_id, is_sold = excluded.is_sold,
        is_itemized = excluded.is_itemized, transaction_id = excluded.transaction_id, account_id = excluded.account_id,
-       amount = excluded.amount, holder_id = excluded.holder_id, unbooked_fee = excluded.unbooked_fee, available_on = excluded.available_on`,
+       amount = excluded.amount, holder_id = excluded.holder_id, unbooked_fee = excluded.unbooked_fee,
+       booked_fee = excluded.booked_fee, available_on = excluded.available_on`,
     [companyId, JSON.stringify(rows)],
   );
   await client.query(

@@ -49,7 +49,7 @@ export async function placePayout(placing: Placing, entry: ConnectorEntry): Prom
   if ('ok' in lying) return lying;
   await moveOwnMoney(placing, payout, day, lying);
   await markPaidOut(placing, items);
-  return { ok: true, ...describe(entry, payout, items, lying.places) };
+  return { ok: true, ...describe(entry, payout, items, lying) };
 }
 
 /** Why money that reaches the bank by itself may be in the books already, or null. */
@@ -81,6 +81,8 @@ interface LyingMoney {
   own: OwnMoney[];
   /** Own money outside of Undeposited Funds, by account. */
   moves: Map<number, number>;
+  /** Of the fees, what was booked with the sales. */
+  bookedFeeCents: number;
 }
 
 async function findMoney(
@@ -100,7 +102,7 @@ async function findMoney(
     items.flatMap((item) => item.refundId ?? []),
   );
   const waitingIn = await findUndepositedFunds(client, companyId);
-  const found: LyingMoney = { places: new Map(), own: [], moves: new Map() };
+  const found: LyingMoney = { places: new Map(), own: [], moves: new Map(), bookedFeeCents: 0 };
   const add = (sums: Map<number, number>, accountId: number, cents: number) =>
     sums.set(accountId, (sums.get(accountId) ?? 0) + cents);
   for (const item of items) {
@@ -123,7 +125,9 @@ async function findMoney(
       );
     } else {
       const payment = item.names.map((name) => listed.get(name)).find((known) => known);
-      add(found.places, payment?.account_id ?? clearingAccountId, item.grossCents);
+      const booked = item.kind === 'sale' ? Math.min(payment?.bookedFeeCents ?? 0, item.feeCents) : 0;
+      found.bookedFeeCents += booked;
+      add(found.places, payment?.account_id ?? clearingAccountId, item.grossCents - booked);
     }
   }
   return found;
@@ -178,12 +182,12 @@ function describe(
   { memo }: ConnectorEntry,
   payout: Payout,
   items: readonly PayoutItem[],
-  places: ReadonlyMap<number, number>,
+  { places, bookedFeeCents }: LyingMoney,
 ): { lines: ConnectorLine[]; memo: string } {
   const { netCents, bankAccountId, clearingAccountId, feeAccountId, label } = payout;
   const taken = [...places.values()].reduce((sum, cents) => sum + cents, 0);
   // Where the service names everything, what it kept beyond the fees in the books is the difference. Otherwise it says its fees.
-  const feeCents = payout.items ? taken - netCents : items.reduce((sum, item) => sum + item.feeCents, 0);
+  const feeCents = payout.items ? taken - netCents : items.reduce((sum, item) => sum + item.feeCents, -bookedFeeCents);
   const elsewhere = [...places].filter(([accountId]) => accountId !== clearingAccountId);
   const fromClearing = netCents + feeCents - elsewhere.reduce((sum, [, cents]) => sum + cents, 0);
   const lines: ConnectorLine[] = [
