@@ -132,11 +132,8 @@ export async function announceAccess(
   userId: number,
 ): Promise<void> {
   if (!job?.ticket_id || grant?.status !== 'pending' || grant.id === job.sent_invitation_id) return;
-  if (await sendAccess(job, userId, await operatorPass(grant))) await noteSentAccess(job.id, grant.id);
-}
-
-export async function noteSentAccess(jobId: number, invitationId: number): Promise<void> {
-  await database.query('UPDATE white_glove_jobs SET sent_invitation_id = $2 WHERE id = $1', [jobId, invitationId]);
+  if (!(await sendAccess(job, userId, await operatorPass(grant)))) return;
+  await database.query('UPDATE white_glove_jobs SET sent_invitation_id = $2 WHERE id = $1', [job.id, grant.id]);
 }
 
 export async function operatorPass({ invitation_code }: OperatorGrant): Promise<OperatorPass> {

@@ -30,7 +30,6 @@ import {
   beginWindow,
   closeGrants,
   getWhiteGloveGrant,
-  noteSentAccess,
   operatorName,
   operatorPass,
   WHITE_GLOVE_ACCESS_DAYS,
@@ -78,10 +77,8 @@ async function tryTicket(job: StoredJob, userId: number): Promise<string | null>
   try {
     const files = await listFiles(job.id);
     const grant = await getWhiteGloveGrant(job.company_id);
-    const pass = grant && (await operatorPass(grant));
-    const ticketId = await openWhiteGloveTicket(job, files, kindsOfJob(job, files).missingBaseline, userId, pass);
-    if (grant) await noteSentAccess(job.id, grant.id);
-    return ticketId;
+    const access = grant && { invitationId: grant.id, pass: await operatorPass(grant) };
+    return await openWhiteGloveTicket(job, files, kindsOfJob(job, files).missingBaseline, userId, access);
   } catch (error) {
     console.error('The ticket of a migration could not be opened:', (error as Error).message);
     return null;

@@ -80,7 +80,7 @@ export async function openWhiteGloveTicket(
   files: readonly { file_kind: string }[],
   missing: readonly string[],
   userId: number,
-  pass: OperatorPass | null,
+  access: { invitationId: number; pass: OperatorPass } | null,
 ): Promise<string> {
   const { email, name } = await whiteGloveContact(job.created_by ?? userId);
   const kinds = [...new Set(files.map((file) => nameOfKind(file.file_kind)))];
@@ -107,14 +107,17 @@ export async function openWhiteGloveTicket(
       severity: 'normal',
       category: 'white-glove-import',
       app_version: appVersion,
-      operator_access: pass,
+      operator_access: access?.pass ?? null,
     },
   });
   const id = fieldsOf(answer.body).report_id;
   if (!answer.ok || !id) throw new Error(`The service answered ${answer.status} to a migration ticket`);
+  // Both at once: whoever found the ticket alone would send the access a second time.
   const { rows } = await database.query<{ ticket_id: string }>(
-    'UPDATE white_glove_jobs SET ticket_id = COALESCE(ticket_id, $2), updated_at = now() WHERE id = $1 RETURNING ticket_id',
-    [job.id, String(id)],
+    `UPDATE white_glove_jobs SET ticket_id = COALESCE(ticket_id, $2), updated_at = now(),
+       sent_invitation_id = CASE WHEN ticket_id IS NULL THEN $3 ELSE sent_invitation_id END
+     WHERE id = $1 RETURNING ticket_id`,
+    [job.id, String(id), access?.invitationId ?? null],
   );
   return rows[0]?.ticket_id ?? String(id);
 }
