@@ -20,6 +20,8 @@ export interface EventRow {
 /** How often a record that fails is tried again by itself. */
 export const MAX_ATTEMPTS = 3;
 const longestMessage = 500;
+/** As it is stored. */
+export const cutMessage = (message: string): string => message.slice(0, longestMessage);
 
 /** In the order of their arrival, after the one that was met last. */
 export async function takePending(
@@ -62,7 +64,7 @@ export async function endEvents(client: Runner, endings: readonly Ending[]): Pro
     id: event.id,
     connection_id: event.connection_id,
     status,
-    message: message?.slice(0, longestMessage) ?? null,
+    message: message ? cutMessage(message) : null,
     reason: reason ?? null,
     record_key: recordKey ?? null,
     attempts: attempts ?? event.attempts,

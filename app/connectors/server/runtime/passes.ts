@@ -29,7 +29,7 @@ import {
   withoutIdentifier,
 } from './connector.ts';
 import { ContactPass } from './contact-pass.ts';
-import { addEvents, type Ending, type EventRow, endEvents, MAX_ATTEMPTS, takePending } from './events.ts';
+import { addEvents, cutMessage, type Ending, type EventRow, endEvents, MAX_ATTEMPTS, takePending } from './events.ts';
 import { type Hydration, makeRelayHydrator } from './hydration.ts';
 import { alreadyAccepted } from './payouts.ts';
 import { recordEntries } from './posting.ts';
@@ -352,9 +352,8 @@ class Pass {
 
   private skip(event: EventRow, recordKey: string | null, refused: Reason): { ending: Ending } {
     const { reason, message, isPassing } = refused;
-    // Long sentences are stored without their end.
-    const isSettled = this.putAway.get(recordKey ?? '')?.some((told) => message.startsWith(told));
-    if (isSettled) return { ending: { event, status: 'processed' } };
+    if (this.putAway.get(recordKey ?? '')?.includes(cutMessage(message)))
+      return { ending: { event, status: 'processed' } };
     this.sum.skipped += 1;
     this.sum.details.push({ event_id: event.relay_event_id, reason });
     const attempts = event.attempts + (isPassing ? 1 : 0);

@@ -21,6 +21,7 @@ import {
   type ConnectorLine,
   paidByGiftCard,
   refuse,
+  refuseForNow,
 } from './connector.ts';
 import { toJournal } from './journal-lines.ts';
 import { findOwnNames } from './own-money.ts';
@@ -107,7 +108,9 @@ async function recordMovements(
       (part) => part.isOwn || [...part.names, ...(part.alsoKnownAs ?? [])].some((name) => own.has(name)),
     );
     noteHolder(connection, entry, payments);
-    const known = isOwn ? ownRecord(entry, payments) : findTwin(connection, entry, payments, amendments);
+    const known = isOwn
+      ? (refuseUnknownRefund(recording, entry, own) ?? ownRecord(entry, payments))
+      : findTwin(connection, entry, payments, amendments);
     if (known) recorded.set(entry, known);
     movements.push({ entry, payments, ...(!known && { lines: placeMoney(entry, payments) }) });
   }
@@ -142,6 +145,18 @@ async function listPayments(
     for (const name of names) if (!listed.has(name)) listed.set(name, payment);
   }
   return listed;
+}
+
+/** The company's own gateway hears of no refund that was made at the service itself. One that it makes now is known in a moment. */
+function refuseUnknownRefund(
+  { connector }: Recording,
+  { movement, external_id: id, payments = [] }: ConnectorEntry,
+  own: ReadonlySet<string>,
+): Recorded | null {
+  const refunded = payments.find((part) => part.alsoKnownAs?.includes(id));
+  if (movement !== 'refund' || !refunded || own.has(id)) return null;
+  const sentence = `Somebody has paid ${formatMoney(refunded.cents)} back at ${connector.label} (${id}), of a payment that you have recorded here. Enter a refund to that customer, paid from the clearing account, then put this item away.`;
+  return { isNew: false, transactionId: null, refusal: refuseForNow('own_refund_missing', sentence) };
 }
 
 /** The company's own gateway records it, with its fee. */

@@ -71,4 +71,13 @@ for (const { name, to, isDeposited } of ways)
       'Merchant Fees': 3.2,
     });
     await checkReceivables(books.companyId);
+
+    // Nobody here hears of what is paid back at Stripe's own page.
+    shop.refundCharge('2026-12-27', charge, 500, 're_elsewhere');
+    for (let pass = 0; pass < 3; pass += 1) await books.post('/api/integrations/connections/refresh');
+    const { issues } = (await books.get('/api/integrations/stripe/issues')).body;
+    assert.deepEqual(
+      issues.map((issue: any) => issue.error_message.slice(0, 57)),
+      ['Somebody has paid $5.00 back at Stripe (re_elsewhere), of'],
+    );
   });
