@@ -62,7 +62,7 @@ const isUnconnected = (body: any) =>
 /** To the first user, who is the primary administrator. */
 const opensAnyCompany = ({ path }: Route) =>
   ['/api/companies/all', '/api/companies/:companyId/unarchive'].includes(path) ||
-  /^\/api\/accountant-access\/(clients|touch|disconnect|proxy)/.test(path);
+  /^\/api\/(data-integrity|accountant-access\/(clients|touch|disconnect|proxy))/.test(path);
 /** Whatever they are sent, they save all data of the installation, again and again. */
 const makesBackup = ({ path }: Route) => ['/api/backups/create', '/api/internal/pre-update-backup'].includes(path);
 /** `ROUTES=/api/trips npm test -- app/frame/server/bad-input` tries the routes of one room alone. */
@@ -111,12 +111,11 @@ export function tryRoutes(first: number, shares: number): void {
   test('no route fails on what it cannot read, or touches the books next door', async () => {
     const before = await everythingOf(neighbourId);
     const failures: string[] = [];
-    let books: CompanySession | undefined;
+    let books: CompanySession = await (await server.register()).createCompany();
     for (const route of routes) {
       // Some routes sign the caller out.
-      const isSignedIn = (await books?.get('/api/validate-token'))?.status === 200;
-      const caller =
-        books && isSignedIn && !opensAnyCompany(route) ? books : await (await server.register()).createCompany();
+      const isSignedIn = (await books.get('/api/validate-token')).status === 200;
+      const caller = isSignedIn && !opensAnyCompany(route) ? books : await (await server.register()).createCompany();
       books = caller;
       await Promise.all(
         strangeValues.map(async (value, index) => {
