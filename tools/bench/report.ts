@@ -17,6 +17,8 @@ let missedTargets = 0;
 
 const resultsFile = join(import.meta.dirname, 'last-results.json');
 const lastResults = readLastResults();
+/** What the indented findings below it belong to. */
+let heading = '';
 
 function readLastResults(): Record<string, number> {
   try {
@@ -30,12 +32,14 @@ export function report({ what, value, unit, beside, atLeast, atMost }: Finding):
   const isMet = value >= (atLeast ?? Number.NEGATIVE_INFINITY) && value <= (atMost ?? Number.POSITIVE_INFINITY);
   if (!isMet) missedTargets += 1;
   const target = atLeast === undefined ? atMost && `at most ${atMost}` : `at least ${atLeast}`;
-  const last = lastResults[what];
+  if (!what.startsWith(' ')) heading = what;
+  const name = what === heading ? what : heading + what;
+  const last = lastResults[name];
   const details = [beside, target && `target: ${target}`, last !== undefined && `last time ${format(last)}`]
     .filter(Boolean)
     .join('; ');
   console.log(`${isMet ? '✔' : '✖'} ${what}: ${format(value)} ${unit}${details && ` (${details})`}`);
-  lastResults[what] = value;
+  lastResults[name] = value;
   writeFileSync(resultsFile, JSON.stringify(lastResults, null, 1));
 }
 

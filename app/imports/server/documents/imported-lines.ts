@@ -39,22 +39,32 @@ export async function readControlLines(
   companyId: number,
   accountIds: Readonly<Record<PartyType, readonly number[]>>,
 ): Promise<ControlLine[]> {
-  // Nothing is known yet of rows that this very transaction has written: with a condition on the account alone, the database
-  // would read all lines of that account for each entry.
-  const { rows } = await client.query<Omit<ControlLine, 'cents'> & { amount: string }>(
-    `SELECT line.id, entry.id AS transaction_id, import_batch_id AS batch_id, entry.transaction_date AS date,
-       source.due_date AS due, transaction_type AS type, reference_number AS number, description, memo, account_id,
-       line.entity_type AS party_type, line.entity_id AS party_id, debit - credit AS amount, cost_transaction_id
-     FROM transactions entry JOIN transaction_entries line ON line.transaction_id = entry.id
-     LEFT JOIN import_source_transactions source ON source.transaction_id = entry.id
-     WHERE entry.company_id = $1 AND ${isMigratedSql()} AND owner_type IS NULL AND NOT is_voided
-       AND line.entity_id IS NOT NULL AND debit <> credit
-       AND CASE line.entity_type WHEN 'customer' THEN account_id = ANY ($2) WHEN 'vendor' THEN account_id = ANY ($3) END
-       AND ${isLineOfNoDocumentSql()}
-     ORDER BY entry.transaction_date, entry.id, line.id`,
-    [companyId, accountIds.customer, accountIds.vendor],
+  const { rows: entries } = await client.query<{ id: number }>(
+    `SELECT id FROM transactions entry
+     WHERE company_id = $1 AND ${isMigratedSql()} AND owner_type IS NULL AND NOT is_voided ORDER BY transaction_date, id`,
+    [companyId],
   );
-  return rows.map(({ amount, ...line }) => ({ ...line, cents: toCents(amount)! }));
+  const lines: ControlLine[] = [];
+  for (let start = 0; start < entries.length; start += 5000) {
+    const ids = entries.slice(start, start + 5000).map(({ id }) => id);
+    // Nothing is known yet of rows that this very transaction has written: unless each table is told these ids, the database
+    // may read all of it for each entry.
+    const { rows } = await client.query<Omit<ControlLine, 'cents'> & { amount: string }>(
+      `SELECT line.id, entry.id AS transaction_id, import_batch_id AS batch_id, entry.transaction_date AS date,
+         source.due_date AS due, transaction_type AS type, reference_number AS number, description, memo, account_id,
+         line.entity_type AS party_type, line.entity_id AS party_id, debit - credit AS amount, cost_transaction_id
+       FROM transactions entry JOIN transaction_entries line ON line.transaction_id = entry.id
+       LEFT JOIN import_source_transactions source
+         ON source.transaction_id = entry.id AND source.transaction_id = ANY ($1)
+       WHERE entry.id = ANY ($1) AND line.transaction_id = ANY ($1) AND line.entity_id IS NOT NULL AND debit <> credit
+         AND CASE line.entity_type WHEN 'customer' THEN account_id = ANY ($2) WHEN 'vendor' THEN account_id = ANY ($3) END
+         AND ${isLineOfNoDocumentSql()}
+       ORDER BY entry.transaction_date, entry.id, line.id`,
+      [ids, accountIds.customer, accountIds.vendor],
+    );
+    for (const { amount, ...line } of rows) lines.push({ ...line, cents: toCents(amount)! });
+  }
+  return lines;
 }
 
 /** All lines of these entries, in their order. */
