@@ -61,6 +61,8 @@ const doubtfulInvoices = `
     COALESCE(exchange_rate, 1) = 1 AND balance = 0 AND entry.owed = total_amount - item.owed AND entry.figure = item.figure
   ) IS NOT TRUE`;
 
+const accountOfLine = "CASE WHEN account_type = 'Accounts Receivable' THEN 0 ELSE account_id END";
+
 /**
  * Sums by invoice and account, all receivables as account 0. A line's own text may begin like that of a tax or a discount, so
  * either reading of such lines will do.
@@ -71,39 +73,33 @@ const mismatchedInvoices = `
       invoice.total_amount
     FROM invoices invoice JOIN transactions entry ON entry.id = invoice.transaction_id
     WHERE invoice.company_id = $1 AND ${isOwedSql('invoice')} AND NOT is_voided AND invoice.id = ANY ($2::integer[])
-  ), account AS MATERIALIZED (${accountsOfCompany}
-  ), booked AS MATERIALIZED (
-    SELECT transaction_id, CASE WHEN is_receivable THEN 0 ELSE account_id END AS account, sum(credit - debit) AS amount,
-      COALESCE(sum(credit - debit) FILTER (WHERE memo ILIKE 'sales tax%'), 0) AS tax,
-      COALESCE(sum(credit - debit) FILTER (WHERE memo = 'Invoice discount'), 0) AS discount
-    FROM transaction_entries JOIN account ON account.id = account_id
-    WHERE transaction_id IN (SELECT entry_id FROM posted)
-    GROUP BY 1, 2
-  ), told AS (
-    SELECT id, account, sum(amount) AS amount FROM (
-      SELECT id, 0 AS account, -total_amount AS amount FROM posted
-      UNION ALL
-      SELECT invoice_id, CASE WHEN is_receivable THEN 0 ELSE account_id END, amount
-      FROM invoice_items item JOIN account ON account.id = account_id
-      WHERE invoice_id IN (SELECT id FROM posted) AND amount <> 0 AND NOT EXISTS (
-        SELECT FROM invoice_items WHERE invoice_id = item.invoice_id AND account_id IS NULL AND amount <> 0
-      )
-    ) line GROUP BY id, account
+  ), line AS (
+    -- Grouped below instead of joined: after an import all invoices may be doubtful, and each would be compared with all others.
+    SELECT id, rate, 0 AS account, -total_amount AS told, 0 AS booked, NULL AS memo FROM posted
+    UNION ALL
+    SELECT posted.id, rate, ${accountOfLine}, amount, 0, NULL
+    FROM posted JOIN invoice_items item ON invoice_id = posted.id JOIN accounts account ON account.id = account_id
+    WHERE amount <> 0 AND NOT EXISTS (
+      SELECT FROM invoice_items WHERE invoice_id = posted.id AND account_id IS NULL AND amount <> 0
+    )
+    UNION ALL
+    SELECT posted.id, rate, ${accountOfLine}, NULL, credit - debit, memo
+    FROM posted JOIN transaction_entries ON transaction_id = entry_id JOIN accounts account ON account.id = account_id
+  ), compared AS MATERIALIZED (
+    SELECT id, rate, count(told) > 0 AS is_told, COALESCE(sum(told), 0) / rate - sum(booked) AS missing, sum(booked) AS booked,
+      COALESCE(sum(booked) FILTER (WHERE memo ILIKE 'sales tax%'), 0) AS as_tax,
+      COALESCE(sum(booked) FILTER (WHERE memo = 'Invoice discount'), 0) AS as_discount
+    FROM line GROUP BY id, rate, account
   )
-  SELECT posted.id
-  FROM told JOIN posted USING (id)
-  LEFT JOIN booked ON booked.transaction_id = entry_id AND booked.account = told.account
-  CROSS JOIN LATERAL (SELECT
-    told.amount / rate - COALESCE(booked.amount, 0) AS missing,
-    COALESCE(booked.tax, 0) AS as_tax, COALESCE(booked.discount, 0) AS as_discount,
+  SELECT id FROM compared
+  CROSS JOIN LATERAL (
     -- Cents that converting left went to the largest line.
-    CASE WHEN rate = 1 THEN 0.004 ELSE 0.02 + 0.01 * (SELECT count(*) FROM invoice_items WHERE invoice_id = posted.id) END AS allowed
-  ) compared
-  WHERE abs(missing) > allowed AND abs(missing + as_tax) > allowed AND abs(missing + as_discount) > allowed
+    SELECT CASE WHEN rate = 1 THEN 0.004 ELSE 0.02 + 0.01 * (SELECT count(*) FROM invoice_items WHERE invoice_id = compared.id) END AS allowed
+  ) tolerance
+  WHERE is_told AND abs(missing) > allowed AND abs(missing + as_tax) > allowed AND abs(missing + as_discount) > allowed
     AND abs(missing + as_tax + as_discount) > allowed
   UNION
-  SELECT posted.id FROM posted JOIN booked ON booked.transaction_id = entry_id
-  GROUP BY posted.id HAVING sum(booked.amount) <> 0`;
+  SELECT id FROM compared GROUP BY id HAVING sum(booked) <> 0`;
 
 export const invoiceEntries: RepairKind<ToldInvoice> = {
   key: 'invoice_journal_mismatch',
