@@ -8,6 +8,7 @@ let current: PublicBranding = productBranding;
 let version = '';
 let supportService: string | null = null;
 const brandListeners = new Set<() => void>();
+const versionAsked = Promise.withResolvers<void>();
 
 export function branding(): PublicBranding {
   return current;
@@ -21,6 +22,9 @@ export function appVersion(): string {
 export function supportServiceUrl(): string | null {
   return supportService;
 }
+
+/** For screens that may be on their way before the server has told of its support service. */
+export const supportServiceIsKnown = (): Promise<void> => versionAsked.promise;
 
 /** Hears when the server has named the brand. Answers a function that ends the listening. */
 export function onBrandLoaded(listener: () => void): () => void {
@@ -53,6 +57,8 @@ export async function fetchAppVersion(): Promise<void> {
   } catch {
     console.log('Using default version:', version);
     return;
+  } finally {
+    versionAsked.resolve();
   }
   console.log('App version:', version);
   for (const display of document.querySelectorAll('.app-version-display')) display.textContent = `v${version}`;

@@ -1,6 +1,6 @@
 // What newcomers find: the question how they would like to work, a plain home, and the setup of their books.
 
-import { supportServiceUrl } from '../../frame/browser/branding.ts';
+import { supportServiceIsKnown, supportServiceUrl } from '../../frame/browser/branding.ts';
 import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
 import { aboutNewCompanies, chooseHomeScreen, fill } from '../../frame/browser/places.ts';
 import { state } from '../../frame/browser/state.ts';
@@ -93,7 +93,10 @@ export const entry: AreaEntry = {
       title: 'Have your books moved by our team',
       text: 'We bring everything over and prove each balance against your old reports. No charge.',
       // Nobody would hear of the job otherwise.
-      isOffered: () => supportServiceUrl() !== null,
+      isOffered: async () => {
+        await supportServiceIsKnown();
+        return supportServiceUrl() !== null;
+      },
       show: async () => (await panel()).loadWhiteGloveJob(),
     }),
   ],
