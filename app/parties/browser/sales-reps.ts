@@ -165,11 +165,10 @@ async function save(requestKey: string): Promise<boolean> {
     : await request<Partial<AppliedPercent>>(id ? 'PATCH' : 'POST', path, body);
   if (!saved) return false;
   const { bookings_updated: count, bookings_differing: differing = 0 } = saved;
-  const sentences = ['Saved'];
-  if (count !== undefined) sentences.push(`Updated ${countOf(count, 'unpaid booking')} to ${percent}%`);
-  if (differing > 0)
-    sentences.push(`For ${differing} of them the books still have other amounts: the list of bookings marks them`);
-  showNotice(sentences.join('. ') + (count === undefined ? '' : '.'), differing > 0 ? 'warning' : 'success');
+  const updated = count === undefined ? '' : `. Updated ${countOf(count, 'unpaid booking')} to ${percent}%.`;
+  const others = ` For ${differing} of them the books still have other amounts: the list of bookings marks them.`;
+  if (differing > 0) showNotice(`Saved${updated}${others}`, 'warning');
+  else showNotice(`Saved${updated}`, 'success');
   void loadSalesReps();
   return true;
 }

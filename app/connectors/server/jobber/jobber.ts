@@ -5,7 +5,13 @@ import { database, transaction } from '../../../frame/server/database.ts';
 import { findLinkedCustomers } from '../contacts/contacts.ts';
 import { findLinkedObject } from '../records/object-links.ts';
 import { type DimensionSpec, tagEntityWithExternalValue } from '../records/provider-dimensions.ts';
-import type { ConnectionRow, Connector, ConnectorEntry, Handler, PostedRecord } from '../runtime/connector.ts';
+import {
+  type ConnectionRow,
+  type Connector,
+  customersOf,
+  type Handler,
+  type PostedRecord,
+} from '../runtime/connector.ts';
 import { makeRelayHydrator } from '../runtime/hydration.ts';
 import {
   buildInvoiceEntry,
@@ -70,12 +76,7 @@ export const jobber: Connector = {
       id,
       entries.flatMap((entry) => entry.customer_external_id ?? []),
     );
-    return new Map(
-      entries.flatMap((entry): [ConnectorEntry, number][] => {
-        const customer = known.get(entry.customer_external_id ?? '');
-        return customer ? [[entry, customer]] : [];
-      }),
-    );
+    return customersOf(entries, known);
   },
   onPosted: tagJob,
 };

@@ -34,6 +34,8 @@ export interface TiedLine {
 export const isMigratedSql = (entry = 'entry'): string =>
   `${entry}.import_batch_id IN (SELECT id FROM qb_import_batches WHERE company_id = $1 AND import_phase IS NOT NULL)`;
 
+const entriesAtOnce = 5000;
+
 export async function readControlLines(
   client: Runner,
   companyId: number,
@@ -45,8 +47,8 @@ export async function readControlLines(
     [companyId],
   );
   const lines: ControlLine[] = [];
-  for (let start = 0; start < entries.length; start += 5000) {
-    const ids = entries.slice(start, start + 5000).map(({ id }) => id);
+  for (let start = 0; start < entries.length; start += entriesAtOnce) {
+    const ids = entries.slice(start, start + entriesAtOnce).map(({ id }) => id);
     // Nothing is known yet of rows that this very transaction has written: unless each table is told these ids, the database
     // may read all of it for each entry.
     const { rows } = await client.query<Omit<ControlLine, 'cents'> & { amount: string }>(
@@ -83,12 +85,12 @@ export async function readEntryParts(
 ): Promise<Map<number, EntryPart[]>> {
   const parts = new Map<number, EntryPart[]>();
   const giveWay = givingWay();
-  for (let start = 0; start < transactionIds.length; start += 5000) {
+  for (let start = 0; start < transactionIds.length; start += entriesAtOnce) {
     const { rows } = await client.query<Omit<EntryPart, 'cents'> & { amount: string }>(
       `SELECT transaction_id, account_id, account_type, memo, credit - debit AS amount
        FROM transaction_entries line JOIN accounts ON accounts.id = account_id
        WHERE transaction_id = ANY ($1) ORDER BY line.id`,
-      [transactionIds.slice(start, start + 5000)],
+      [transactionIds.slice(start, start + entriesAtOnce)],
     );
     for (const { amount, ...part } of rows) {
       const ofEntry = parts.get(part.transaction_id);
