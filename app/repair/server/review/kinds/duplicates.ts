@@ -27,33 +27,29 @@ export const duplicates: RepairKind<PostedTwice> = {
   prefix: 'inv',
   itemType: 'invoice',
   find: `
-    WITH journal AS MATERIALIZED (
-      SELECT id, reference_number, transaction_date, owner_type, owner_id FROM transactions
-      WHERE company_id = $1 AND lower(transaction_type) = 'invoice' AND NOT is_voided AND reference_number <> ''
-        AND owner_type IS DISTINCT FROM 'voided transaction'
-        AND ($2::integer[] IS NULL OR reference_number IN (SELECT invoice_number FROM invoices WHERE id = ANY ($2)))
-    ), copy AS MATERIALIZED (
-      SELECT * FROM journal
-      WHERE reference_number IN (SELECT reference_number FROM journal GROUP BY reference_number HAVING count(*) > 1)
-    )
     SELECT invoice.id, invoice_number, invoice_date AS date, total_amount AS amount, ${customerNameSql} AS party,
       transaction_id AS linked_id, COALESCE(transaction_id, (journals -> 0 ->> 'id')::integer) AS source_transaction_id, journals
-    FROM (SELECT DISTINCT reference_number FROM copy) twice
-    JOIN invoices invoice ON invoice.company_id = $1 AND invoice_number = reference_number
-    LEFT JOIN customers customer ON customer.id = customer_id
-    CROSS JOIN LATERAL (
-      SELECT json_agg(json_build_object(
+    FROM (
+      SELECT reference_number, json_agg(json_build_object(
         'id', copy.id, 'date', transaction_date, 'receivable', receivable::text, 'balances', balances,
         'owner_id', CASE WHEN owner_type = 'invoice' THEN owner_id END
       ) ORDER BY copy.id) AS journals
-      FROM copy CROSS JOIN LATERAL (
+      FROM (
+        SELECT id, reference_number, transaction_date, owner_type, owner_id, count(*) OVER (PARTITION BY reference_number) AS times
+        FROM transactions
+        WHERE company_id = $1 AND lower(transaction_type) = 'invoice' AND NOT is_voided AND reference_number <> ''
+          AND owner_type IS DISTINCT FROM 'voided transaction'
+          AND ($2::integer[] IS NULL OR reference_number IN (SELECT invoice_number FROM invoices WHERE id = ANY ($2)))
+      ) copy CROSS JOIN LATERAL (
         SELECT COALESCE(sum(debit - credit) FILTER (WHERE account_type = 'Accounts Receivable'), 0) AS receivable,
           COALESCE(sum(debit - credit), 0) = 0 AS balances
         FROM transaction_entries line JOIN accounts account ON account.id = line.account_id
         WHERE line.transaction_id = copy.id
       ) summed
-      WHERE copy.reference_number = invoice_number
-    ) posted`,
+      WHERE times > 1 GROUP BY reference_number
+    ) posted
+    JOIN invoices invoice ON invoice.company_id = $1 AND invoice_number = reference_number
+    LEFT JOIN customers customer ON customer.id = customer_id`,
   describe: ({ id, invoice_number, journals }) => {
     const times = journals.length === 2 ? 'twice' : `${journals.length} times`;
     const names = nameJournals(journals.map((journal) => journal.id));
