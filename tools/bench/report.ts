@@ -33,7 +33,7 @@ export function report({ what, value, unit, beside, atLeast, atMost }: Finding):
   if (!isMet) missedTargets += 1;
   const target = atLeast === undefined ? atMost && `at most ${atMost}` : `at least ${atLeast}`;
   if (!what.startsWith(' ')) heading = what;
-  const name = what === heading ? what : heading + what;
+  const name = `${process.argv[2]}: ${what === heading ? what : heading + what}`;
   const last = lastResults[name];
   const details = [beside, target && `target: ${target}`, last !== undefined && `last time ${format(last)}`]
     .filter(Boolean)
