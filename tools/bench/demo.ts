@@ -9,17 +9,26 @@ import { median, report } from './report.ts';
 const visitors = 5;
 const askEveryMs = 100;
 
-export function run(): Promise<void> {
-  // The server that is started for this tells its stories at once.
-  Object.assign(process.env, { DEMO_MODE: 'true', DEMO_RATE_LIMIT_MAX: '1000', DEMO_POOL_SIZE: String(visitors) });
-  return measureInBrowser(async (browser, url) => {
-    await measureNight(url);
-    await until("SELECT count(*) >= $1 AS is_done FROM demo_pool WHERE is_whole AND state = 'ready'", visitors);
-    const waited = await timeEntries(browser, url);
-    report({ what: 'From /demo to a dashboard with figures', value: median(waited), unit: 'ms', atMost: 1000 });
-    const spontaneous = await timeEntries(browser, url);
-    report({ what: 'The same without a sandbox that waits', value: median(spontaneous), unit: 'ms', atMost: 2000 });
-  });
+/** The server that is started with them tells its stories at once. */
+const demoSettings = { DEMO_MODE: 'true', DEMO_RATE_LIMIT_MAX: '1000', DEMO_POOL_SIZE: String(visitors) };
+
+export async function run(): Promise<void> {
+  Object.assign(process.env, demoSettings);
+  try {
+    await measureInBrowser(measureDemo);
+  } finally {
+    // The servers of later parts are no demo: it refuses backups, for one.
+    for (const name of Object.keys(demoSettings)) delete process.env[name];
+  }
+}
+
+async function measureDemo(browser: Browser, url: string): Promise<void> {
+  await measureNight(url);
+  await until("SELECT count(*) >= $1 AS is_done FROM demo_pool WHERE is_whole AND state = 'ready'", visitors);
+  const waited = await timeEntries(browser, url);
+  report({ what: 'From /demo to a dashboard with figures', value: median(waited), unit: 'ms', atMost: 1000 });
+  const spontaneous = await timeEntries(browser, url);
+  report({ what: 'The same without a sandbox that waits', value: median(spontaneous), unit: 'ms', atMost: 2000 });
 }
 
 async function until(sql: string, count: number): Promise<void> {
