@@ -69,7 +69,7 @@ export async function unpostDocument(
 }
 
 /** Its goods had come and gone before the company moved in: what is in stock was counted then. */
-const isImported = (row: DocumentRow): boolean => Boolean(row.import_batch_id);
+export const isImported = (row: DocumentRow): boolean => Boolean(row.import_batch_id);
 const nothingMoved = { reopenedYears: [], warnings: [] };
 
 /** What its goods cost stands in an entry that came with it. */

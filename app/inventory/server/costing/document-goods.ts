@@ -8,7 +8,7 @@ import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import type { EntriesThatGo } from '../../../ledger/server/journal/entries-that-go.ts';
 import { openPostingDate } from '../../../ledger/server/year-end/period-lock.ts';
 import { replaceCostEntry } from './cost-entries.ts';
-import { findUsualLocation, type Goods, readGoods, worthOf } from './goods.ts';
+import { findUsualLocation, type Goods, readGoods, readReceivedGoods, worthOf } from './goods.ts';
 import { type Move, type Moved, moveGoods } from './moves.ts';
 import { readMovements } from './shelf-store.ts';
 import type { StockDocument } from './stock-document.ts';
@@ -53,12 +53,14 @@ export async function moveDocumentGoods(
   const stored = await readMovements(client, document);
   const productIds = lines.map((line) => line.product_id).filter((id) => id !== null);
   if (stored.length + productIds.length === 0) return nothingMoved;
+  const isPurchase = direction === 'received';
   const movedIds = stored.map((movement) => movement.productId);
-  const goods = await readGoods(client, document.companyId, productIds, movedIds);
+  const goods = isPurchase
+    ? await readReceivedGoods(client, document, productIds)
+    : await readGoods(client, document.companyId, productIds, movedIds);
   if (goods.size === 0) return nothingMoved;
 
   const locationId = stored[0]?.locationId ?? (await findUsualLocation(client, document.companyId));
-  const isPurchase = direction === 'received';
   const moves = isPurchase
     ? planPurchase(lines, goods, locationId)
     : planSale(lines, goods, locationId, direction === 'sold' ? -1 : 1, costs);

@@ -4,6 +4,7 @@ import { quantityText } from '../../../frame/common/quantities.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
+import type { StockDocument } from './stock-document.ts';
 
 export interface Goods {
   id: number;
@@ -58,6 +59,28 @@ export async function readGoods(
     }
   }
   return new Map(goods.map((each) => [each.id, each]));
+}
+
+/**
+ * The goods among what a document buys. Those that it has brought already keep the account that they were booked to, whatever
+ * product or settings say by now: otherwise the document's entry would move there, and their layers would not.
+ */
+export async function readReceivedGoods(
+  client: Transaction,
+  { companyId, owner }: Pick<StockDocument, 'companyId' | 'owner'>,
+  productIds: readonly number[],
+): Promise<Map<number, Goods>> {
+  const { rows: brought } = await client.query<{ product_id: number; asset_account_id: number }>(
+    `SELECT DISTINCT ON (movement.product_id) movement.product_id, asset_account_id
+     FROM inventory_movements movement JOIN inventory_layers layer ON layer.movement_id = movement.id
+     WHERE movement.reference_id = $1 AND movement.reference_type = $2 AND movement.company_id = $3
+     ORDER BY movement.product_id, movement.id`,
+    [owner.id, owner.type.replaceAll(' ', '_'), companyId],
+  );
+  const movedIds = brought.map((movement) => movement.product_id);
+  const goods = await readGoods(client, companyId, productIds, movedIds);
+  for (const movement of brought) goods.get(movement.product_id)!.inventoryAccountId = movement.asset_account_id;
+  return goods;
 }
 
 /** Finds or creates the accounts that the settings lack, and keeps them there. */

@@ -1,5 +1,6 @@
 // Bills among the kinds of documents: their columns, their statuses, what they post, and what payments keep from changing.
 import type { DocumentKind, DocumentRow, WrittenDocument } from '../../../documents/server/document-kind.ts';
+import { isImported } from '../../../documents/server/document-posting.ts';
 import { readDate, readText } from '../../../frame/common/body-columns.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
@@ -78,7 +79,7 @@ async function settleBill(
   if (Number(row.total_amount) < 0)
     throw badRequest('A bill cannot come to less than zero. Please enter it as a vendor credit.');
   if (stored && Number(stored.amount_paid) !== 0) await settlePaidBill(client, companyId, row, stored);
-  await placeGoods(client, companyId, row.id, lines);
+  if (!isImported(row)) await placeGoods(client, companyId, row.id, lines);
 }
 
 /** What was paid belongs to one vendor and is counted in one currency, and nobody pays more than the bill comes to. */

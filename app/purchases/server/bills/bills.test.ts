@@ -3,6 +3,7 @@ import test from 'node:test';
 import { readBalances } from '../../../../tools/testing/books.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { readStock } from '../../../../tools/testing/stock.ts';
+import { query } from '../../../frame/server/database.ts';
 import { numberAfter } from './bill-numbers.ts';
 
 const server = await startTestServer();
@@ -129,6 +130,34 @@ test('goods come into stock with the bill at their cost in dollars, and stay onc
   await books.delete(`/api/invoices/${sold.id}`);
   assert.equal((await books.delete(path)).status, 200);
   assert.deepEqual(await readStock(books.companyId), { Mug: [0, 0] });
+});
+
+test('goods stay on the account that they were booked to when their bill is edited', async () => {
+  const { books, supplies, bill } = await office();
+  const add = async (accountName: string, accountType: string) =>
+    (await books.post('/api/accounts', { accountName, accountType })).body.id as number;
+  const goods = { unit_price: 12, product_type: 'inventory' };
+  const mug = (await books.post('/api/products', { ...goods, name: 'Mug', track_inventory: true })).body.id;
+  const { id } = (await bill({ items: [{ product_id: mug, quantity: 2, unit_price: 10 }] })).body;
+  await books.put('/api/inventory/settings', { inventory_asset_account_id: await add('Stock in Trade', 'Inventory') });
+  for (const change of [{ notes: 'Counted' }, { items: [{ product_id: mug, quantity: 3, unit_price: 10 }] }])
+    assert.equal((await books.put(`/api/bills/${id}`, change)).status, 200);
+  assert.deepEqual(await readStock(books.companyId), { Mug: [3, 30] });
+  await bill({ items: [{ product_id: mug, quantity: 1, unit_price: 10 }] });
+  const before = { 'Accounts Payable': 40, Inventory: 30, 'Stock in Trade': 10 };
+  assert.deepEqual(await readBalances(books.companyId), before);
+
+  // What came with the books was counted by then.
+  const pen = (await books.post('/api/products', { ...goods, name: 'Pen' })).body.id;
+  const old = (await bill({ items: [{ product_id: pen, unit_price: 5, account_id: supplies }] })).body;
+  await query('UPDATE bills SET import_batch_id = 1 WHERE id = $1', [old.id]);
+  await books.put(`/api/products/${pen}`, { track_inventory: true });
+  assert.equal((await books.put(`/api/bills/${old.id}`, { notes: 'Checked' })).status, 200);
+  assert.deepEqual(await readBalances(books.companyId), {
+    ...before,
+    'Accounts Payable': 45,
+    'Printing Supplies': 5,
+  });
 });
 
 test('the list filters, sums up and pages; a bill needs a vendor and a line', async () => {

@@ -2,7 +2,7 @@
 // vendor's usual one, or a place where the user will look for it.
 import type { DocumentLine, DocumentRow } from '../../../documents/server/document-kind.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
-import { readGoods } from '../../../inventory/server/costing/goods.ts';
+import { readReceivedGoods } from '../../../inventory/server/costing/goods.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
 
 /** Gives lines that carry money but no account theirs, in place. Accounts that were put aside are passed over. */
@@ -50,12 +50,6 @@ export async function placeGoods(
 ): Promise<void> {
   const productIds = lines.map((line) => line.product_id).filter((id) => id !== null);
   if (productIds.length === 0) return;
-  const { rows: moved } = await client.query<{ product_id: number }>(
-    `SELECT DISTINCT product_id FROM inventory_movements
-     WHERE reference_id = $1 AND reference_type = 'bill' AND company_id = $2`,
-    [billId, companyId],
-  );
-  const movedIds = moved.map((movement) => movement.product_id).filter((id) => productIds.includes(id));
-  const goods = await readGoods(client, companyId, productIds, movedIds);
+  const goods = await readReceivedGoods(client, { companyId, owner: { type: 'bill', id: billId } }, productIds);
   for (const line of lines) line.account_id = goods.get(line.product_id ?? 0)?.inventoryAccountId ?? line.account_id;
 }
