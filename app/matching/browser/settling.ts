@@ -161,16 +161,15 @@ export async function takeBack({ line, action, transactionId }: Omit<Settled, 'r
 export async function undoAcceptTransaction(id: number | string): Promise<void> {
   const line = findLine(id);
   if (!line) return;
-  const wasThere = line.match_stage === 'matches_existing';
   const question = {
     title: 'Undo',
-    message: wasThere
-      ? 'This will move the transaction back to pending. The journal entry stays. Continue?'
-      : 'This will delete the imported journal entry and move the transaction back to pending. Continue?',
+    message: line.owns_entry
+      ? 'This will delete the imported journal entry and move the transaction back to pending. Continue?'
+      : 'This will move the transaction back to pending. The journal entry stays. Continue?',
     confirmText: 'Undo',
   };
   if (!(await confirmDialog(question))) return;
-  const action = wasThere ? 'confirm' : 'accept';
+  const action = line.owns_entry ? 'accept' : 'confirm';
   await undo(line, action, 'Transaction undone - moved back to pending');
 }
 

@@ -56,6 +56,8 @@ export interface BankLineInReview {
   linked_amount: string | null;
   /** The entry of an accepted line; empty once somebody has deleted it. */
   imported_transaction_id: number | null;
+  /** Its entry was written for it, so taking the line back deletes it. */
+  owns_entry: boolean;
   /** It was accepted, but somebody has deleted or voided its entry since: the books lack it. */
   has_lost_entry: boolean;
   /** The bank has taken the line back after somebody had worked on it. */

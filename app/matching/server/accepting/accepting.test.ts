@@ -101,14 +101,16 @@ test('equal fees of one week are lines of their own, whichever of them are booke
 });
 
 test('what somebody has entered already is never posted again, and stays when the line is taken back', async () => {
-  const { books, companyId, accounts, bring, assign, confirm, act, post, states } = await openReview(owner);
+  const { books, companyId, accounts, bring, assign, confirm, act, find, post, states } = await openReview(owner);
   const enter = async (transaction_date: string, amount: number, reference_number = '') => {
     const entries = [
       { account_id: accounts.Travel, debit: amount, credit: 0 },
       { account_id: accounts.Checking, debit: 0, credit: amount },
     ];
     const entry = { transaction_date, reference_number, description: 'By hand', entries };
-    assert.equal((await books.post('/api/transactions', entry)).status, 201);
+    const entered = await books.post('/api/transactions', entry);
+    assert.equal(entered.status, 201);
+    return entered.body.id;
   };
   await bring('Checking', [
     ['2027-03-04', -4.5, 'Coffee'],
@@ -129,8 +131,14 @@ test('what somebody has entered already is never posted again, and stays when th
   });
   assert.deepEqual(await readBalances(companyId), { Checking: -1809, Travel: 1809 });
 
+  // An entry that is written for the line instead of the one that was found goes with the line.
+  await act('link-journal', 'CHECK 1042', { transaction_id: await enter('2027-03-20', 900) });
+  assert.equal((await find('CHECK 1042')).owns_entry, true);
+  await act('undo', 'CHECK 1042');
+
   // The check is the entry; the coffee isn't, and is not taken for it again.
   await act('confirm-existing', 'CHECK 1042', { action: 'confirm' });
+  assert.equal((await find('CHECK 1042')).owns_entry, false);
   await act('undo', 'CHECK 1042');
   await act('confirm-existing', 'Coffee', { action: 'reject' });
   assert.equal((await post('detect-existing')).body.matchesFound, 0);

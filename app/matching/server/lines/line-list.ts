@@ -50,7 +50,7 @@ async function readLines(
        matched_rule_id, rule.name AS matched_rule_name, matched_existing_transaction, duplicate_of_line_id,
        -- The documents may have been deleted since: then the line needs an account again.
        CASE WHEN linked.amount IS NOT NULL THEN link_type END AS link_type, linked.documents AS linked_documents,
-       linked.amount AS linked_amount, imported_transaction_id, withdrawn_at,
+       linked.amount AS linked_amount, imported_transaction_id, owns_entry, withdrawn_at,
        ${status === 'imported' ? isLost : 'FALSE'} AS has_lost_entry
      FROM pending_transactions line
        LEFT JOIN accounts account ON account.id = bank_account_id
