@@ -223,4 +223,19 @@ test('of a statement that holds several accounts, only the chosen one is importe
     transactions.map((line: any) => line.source_description),
     ['Transfer from checking'],
   );
+
+  // A file's other accounts stay for ledger accounts of their own.
+  await page.goto('/?view=bankimport');
+  await page.getByRole('button', { name: 'Import statement' }).first().click();
+  await opened('bankImportModal');
+  const csv = 'Account Number,Date,Description,Amount\n01-1111,1/4/27,Rent,-900.00\n01-2222,1/5/27,Interest,0.40';
+  await page.locator('#bankImportFile').setInputFiles([{ name: 'all.csv', mimeType: '', buffer: Buffer.from(csv) }]);
+  await page.locator('#importBankAccount').selectOption({ index: 1 });
+  await page.getByRole('button', { name: 'Read the file' }).click();
+  await page.getByLabel('Account in the file').waitFor();
+  await screenshot('statement-review-accounts');
+  await page.getByRole('button', { name: 'Import 1 line' }).click();
+  await notice('Lines of all.csv: 1 to be matched.');
+  await page.getByRole('cell', { name: 'Interest', exact: true }).waitFor();
+  assert.ok(await page.getByRole('button', { name: 'Import 1 line' }).isDisabled());
 });

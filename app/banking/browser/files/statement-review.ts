@@ -156,7 +156,8 @@ function drawAccounts(): void {
     accounts.length < 2
       ? nothing
       : html`<select class="form-select" aria-label="Account in the file" @change=${choose}>${accounts.map(
-          (account) => html`<option value=${account}>Lines of ${account || 'no account'}</option>`,
+          (account) =>
+            html`<option value=${account} .selected=${account === shownAccount}>Lines of ${account || 'no account'}</option>`,
         )}</select>`,
   );
 }
@@ -339,11 +340,23 @@ async function importChosen(): Promise<void> {
   const announce = staged > 0 ? announceNewLines : showNotice;
   announce(`Lines of ${filename}: ${parts.filter(Boolean).join(', ')}.`, errors.length > 0 ? 'warning' : 'success');
   const problems = new Map(errors.map(({ index, error }) => [chosen[index], error]));
-  lines = problems.size > 0 ? chosen.filter((each) => problems.has(each)) : [];
-  for (const each of lines) each.problem = problems.get(each)!;
-  if (lines.length > 0) return drawLines();
+  const refused = chosen.filter((each) => problems.has(each));
+  for (const each of refused) each.problem = problems.get(each)!;
+  const ofOthers = lines.filter(({ line }) => (line.account ?? '') !== shownAccount);
+  lines = [...refused, ...ofOthers];
+  if (refused.length > 0) return drawLines();
+  if (ofOthers.length > 0) return showOtherAccount(ofOthers[0]!);
   info = null;
   await showContent('bankimport');
+}
+
+/** The file's next account has a ledger account of its own. */
+function showOtherAccount({ line }: ReviewLine): void {
+  shownAccount = line.account ?? '';
+  bankAccount.value = '';
+  page = 1;
+  drawAccounts();
+  drawLines();
 }
 
 function toBody({ line, accountId, party }: ReviewLine): ChosenLine {

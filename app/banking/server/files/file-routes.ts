@@ -132,6 +132,7 @@ async function readUpload(call: UploadCall): Promise<ReadStatementFile> {
   const asked = { path, filename, isCard, ...table };
   const read = await runInWorker<typeof readStatementFile>(reader, 'readStatementFile', asked, limits);
   const { format, lines, isTurned } = read;
+  if (lines.length === 0) throw badRequest(`No bank lines were found in ${filename}.`);
   const fileInfo = {
     ...{ filename, format, isCard, isTurned },
     bankAccountId: readId(bankAccount),

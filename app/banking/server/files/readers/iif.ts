@@ -2,7 +2,7 @@
 // transaction is that of the account.
 import Papa from 'papaparse';
 import type { TwoColumnLine } from '../../../common/files/statements.ts';
-import { amountReader, dayReader, twoColumns } from './written-lines.ts';
+import { amountReader, dayReader, refuseUnreadable, twoColumns } from './written-lines.ts';
 
 export function parseIif(text: string): TwoColumnLine[] {
   const { data: rows } = Papa.parse<string[]>(text, { delimiter: '\t' });
@@ -18,7 +18,7 @@ export function parseIif(text: string): TwoColumnLine[] {
   return records.flatMap((record) => {
     const field = (name: string) => record.get(name) ?? '';
     const cents = readAmount(field('AMOUNT'));
-    if (cents === null) return [];
+    if (cents === null) return refuseUnreadable(field('AMOUNT'), field('DATE'));
     return {
       date: readDay(field('DATE')),
       description: field('MEMO') || `QB ${field('TRNSTYPE')}`,

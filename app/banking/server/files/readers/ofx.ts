@@ -5,7 +5,7 @@ import { sanitizeString } from '../../../../frame/common/field-rules.ts';
 import { centsToNumber } from '../../../../frame/common/money.ts';
 import { badRequest } from '../../../../frame/server/refusal.ts';
 import type { SignedLine } from '../../../common/files/statements.ts';
-import { amountReader } from './written-lines.ts';
+import { amountReader, refuseUnreadable } from './written-lines.ts';
 
 /** The values of a transaction by the names of their elements. */
 type OfxRecord = Record<string, string>;
@@ -16,7 +16,11 @@ export function parseOfx(text: string): SignedLine[] {
     throw badRequest('Invalid QBO file: File does not appear to be a valid OFX/QBO file (missing OFX header)');
   const records = parseOFXContent(text);
   const readAmount = amountReader(records.map((record) => record.TRNAMT ?? ''));
-  return records.map((record) => convertOFXTransaction(record, readAmount(record.TRNAMT ?? '') ?? 0));
+  return records.map((record) => {
+    const cents = readAmount(record.TRNAMT ?? '');
+    if (cents === null) refuseUnreadable(record.TRNAMT ?? '', record.DTPOSTED ?? '');
+    return convertOFXTransaction(record, cents ?? 0);
+  });
 }
 
 function convertOFXTransaction(record: OfxRecord, cents: number): SignedLine {

@@ -27,6 +27,8 @@ test('QIF: any way to write a day, lost last marks, and lists that are no bank l
     '!Type:Bank\nD02.30.2024\nT1.234,56\nPNobody knows when\n^\n!Type:Cat\nNFares\nD1/1/24\nT5.00\n^': [
       '02.30.2024 1234.56 Nobody knows when',
     ],
+    '!Account\nNChecking\nTBank\n^\n!Type:Bank\nD1/4/27\nT-9\nPRent\n^\n!Account\nNCard\nTCCard\n^\n!Type:CCard\nD1/5/27\nT-4\nPBus\n^':
+      ['2027-01-04 -9 Rent Checking', '2027-01-05 -4 Bus Card'],
   };
   for (const [text, lines] of Object.entries(files)) assert.deepEqual(told(parseQif(text)), lines);
   const [rent] = parseQif(Object.keys(files)[0]!);
@@ -103,12 +105,56 @@ test('tables: the columns of any bank, by their headings or by what stands in th
       true,
       ['2027-01-04 -1045.1 MIETE 954.9'],
     ],
+    [
+      'Account Type|Account Number|Transaction Date|Posting Date|Value Date|Text|Amount\nChequing|0501-1234|1/4/2027|1/4/2027|1/5/2027|COFFEE|-4.50 CAD\nSavings|0501-9876|1/4/2027|1/4/2027|1/4/2027|PAY|US$500.00',
+      true,
+      ['2027-01-04 -4.5 COFFEE 0501-1234', '2027-01-04 500 PAY 0501-9876'],
+    ],
+    [
+      'Date|Name|Currency|Gross|Fee|Net\n1/4/2027|ANN|USD|100.00|-3.20|96.80\n1/5/2027|BEN|EUR|-50.00|0.00|-50.00',
+      true,
+      ['2027-01-04 96.8 ANN USD', '2027-01-05 -50 BEN EUR'],
+    ],
+    [
+      'Started Date|Completed Date|Description|Amount|Fee|Balance\n2027-01-03|2027-01-04|COFFEE|-4.50|0.00|95.50\n2027-01-05|2027-01-05|ANN|-50.00|1.50|44.00',
+      true,
+      ['2027-01-04 -4.5 COFFEE 95.5', '2027-01-05 -51.5 ANN 44'],
+    ],
+    [
+      'Datetime|CheckNumber|Note|Original Amount|Amount (total)|Amount (fee)\n2027-01-04T10:00:00|1042|COFFEE|-$5.00|- $4.50|$0.10\n2027-01-05T10:00:00||PAY||+ $500.00|',
+      true,
+      ['2027-01-04 -4.5 COFFEE 1042', '2027-01-05 500 PAY'],
+    ],
+    [
+      'Buchungstag|Valuta|Info|Zweck|Betrag\n04.01.27|04.01.27|Gebucht|MIETE JANUAR|-1045,10\n05.01.27|05.01.27|Gebucht|LOHN|500,00',
+      true,
+      ['2027-01-04 -1045.1 MIETE JANUAR', '2027-01-05 500 LOHN'],
+    ],
+    [
+      'Date|Description|Card Member|Account #|Amount\n2027-01-04|COFFEE|ANN|-71003|-4.50\n2027-01-05|TAXI|BEN|-71011|-9.00',
+      true,
+      ['2027-01-04 -4.5 COFFEE', '2027-01-05 -9 TAXI'],
+    ],
+    [
+      'Date|Text|Withdrawals|Deposits\n2027-01-04|FEE|4.50|\n2027-01-05|FEE|4.50|\n2027-01-06|FEE REVERSED|-4.50|\n2027-01-07|PAY||-500.00',
+      true,
+      ['2027-01-04 -4.5 FEE', '2027-01-05 -4.5 FEE', '2027-01-06 4.5 FEE REVERSED', '2027-01-07 500 PAY'],
+    ],
   ];
   for (const [text, hasHeader, lines] of tables) {
     const rows = text.split('\n').map((row) => row.split('|'));
     assert.deepEqual(told(parseTable(rows, hasHeader)), lines);
   }
   assert.throws(() => parseTable([['Dear', 'bank']], true), /No bank lines were found/);
+  const misread = 'Date|Text|Amount\n2027-01-04|COFFEE|4.5O\n2027-01-05|PAY|500.00'.split('\n');
+  assert.throws(
+    () =>
+      parseTable(
+        misread.map((row) => row.split('|')),
+        true,
+      ),
+    /“4.5O” of 2027-01-04 cannot be read/,
+  );
 });
 
 test('a card’s purchases are money out, however its bank writes them', () => {

@@ -4,25 +4,39 @@ import { centsToNumber } from '../../../../frame/common/money.ts';
 import { badRequest } from '../../../../frame/server/refusal.ts';
 import type { TwoColumnLine } from '../../../common/files/statements.ts';
 import { type SignedRow, type SignMark, settleSigns } from '../statement-signs.ts';
-import { amountReader, dayReader, extractEntityFromDescription, twoColumns } from './written-lines.ts';
+import {
+  amountReader,
+  dayReader,
+  extractEntityFromDescription,
+  refuseUnreadable,
+  twoColumns,
+} from './written-lines.ts';
 
 /** By words of the headings; each heading serves the first field that wants it. */
 const headings = {
-  date: /^(?!.*\b(?:trans(?:action)?|value|effective)\b).*\b(?:date|posted)\b/,
-  otherDate: /\bdate\b|^day$/,
+  date: /^(?!.*\b(?:trans(?:action)?|value|effective|started)\b).*\b(?:date|datetime|posted)\b/,
+  otherDate: /\bdate\b|^day$|^created\b/,
   balance: /\bbalance\b/,
   debit: /^(?!.*\bcredit).*\b(?:debits?|withdrawals?|paid out|money out|charges?|spent|payments)\b/,
   credit: /^(?!.*\bdebit).*\b(?:credits?|deposits?|paid in|money in|received|receipts)\b/,
-  // Some banks call it by the currency, and services that keep a fee by what is left.
-  amount: /\b(?:amount|amt|sum|value|net)\b|^cad ?\$$/,
+  // What is left, or gone, with the fee.
+  wholeAmount: /^(?:net|total)(?: amount)?$/,
+  // Some banks call it by the currency.
+  amount:
+    /^(?!.*\b(?:orig(?:inal)?|instructed|local|foreign|exchange|fee|tax|tip)\b).*\b(?:amount|amt|sum|value|net)\b|^cad ?\$$/,
   otherAmount: /^usd? ?\$$/,
   checkNumber: /\b(?:che(?:ck|que)|chk|slip)\b/,
-  direction: /\b(?:debit.*credit|credit.*debit|dr ?\/ ?cr|type|indicator)\b/,
+  direction: /^(?!account\b).*\b(?:debit.*credit|credit.*debit|dr ?\/ ?cr|type|indicator)\b/,
+  account: /^(?:source |bank )?account(?: ?(?:number|no|nr|id|#))?\.?$/,
+  fee: /^fees?$/,
+  currency: /^currency$/,
+  // People who share a card have numbers of their own, but one statement.
+  cardHolder: /\bcard ?(?:member|holder)\b/,
   memo: /\b(?:memo|notes?|extended|additional|comment)\b/,
   status: /^(?:transaction )?(?:status|state)$/,
   secondDescription: /\bdescription 2\b/,
   description: /\b(?:description|payee|merchant|narrative)\b/,
-  name: /^(?!.*\baccount\b).*\b(?:name|details?|particulars|text)\b/,
+  name: /^(?!.*\baccount\b).*\b(?:name|details?|particulars|text)\b|^counter ?party$/,
   otherDescription: /\btransaction\b(?! id)/,
   bankId: /\b(?:fitid|transaction id|reference|ref|id)\b/,
 };
@@ -33,7 +47,8 @@ type Columns = Partial<Record<Field, number>>;
 const mostRowsAbove = 25;
 
 export function parseTable(table: readonly (readonly string[])[], hasHeader: boolean): TwoColumnLine[] {
-  const rows = table.map((row) => row.map((cell) => cell.trim()));
+  // An apostrophe tells spreadsheets that a number is a text.
+  const rows = table.map((row) => row.map((cell) => cell.trim().replace(/^'(.*?)'?$/, '$1')));
   const top = hasHeader ? rows.slice(0, mostRowsAbove).findIndex((row) => isWhole(findColumns(row))) : -1;
   const below = rows.slice(top + 1).filter((row) => row.some(Boolean));
   // Headings in another language, too, stand above the first row with a day and an amount.
@@ -48,13 +63,24 @@ export function parseTable(table: readonly (readonly string[])[], hasHeader: boo
 
 const isWhole = (columns: Columns): boolean =>
   (columns.date ?? columns.otherDate) !== undefined &&
-  [columns.amount, columns.debit, columns.credit].some((column) => column !== undefined);
+  [columns.wholeAmount, columns.amount, columns.debit, columns.credit].some((column) => column !== undefined);
+
+/** A 'Value Date' is no value. */
+const isForDays = (field: Field) => field === 'date' || field === 'otherDate';
 
 function findColumns(row: readonly string[]): Columns {
-  const names = row.map((cell) => cell.toLowerCase().replaceAll('_', ' '));
+  const names = row.map((cell) =>
+    cell
+      .replace(/([a-z])([A-Z])/g, '$1 $2')
+      .toLowerCase()
+      .replaceAll('_', ' '),
+  );
   const taken: Columns = {};
   for (const [field, words] of Object.entries(headings) as [Field, RegExp][]) {
-    const place = names.findIndex((name, index) => words.test(name) && !Object.values(taken).includes(index));
+    const place = names.findIndex(
+      (name, index) =>
+        words.test(name) && (isForDays(field) || !/ date$/.test(name)) && !Object.values(taken).includes(index),
+    );
     if (place >= 0) taken[field] = place;
   }
   return taken;
@@ -70,10 +96,14 @@ function guessColumns(rows: readonly (readonly string[])[]): Columns {
   const places = Array.from({ length: Math.max(0, ...sample.map((row) => row.length)) }, (_, place) => place);
   const filled = (place: number) => sample.map((row) => row[place] ?? '').filter(Boolean);
   const date = places.find((place) => filled(place).length > 0 && filled(place).every(looksLikeDay));
-  const amounts = places.filter((place) => filled(place).every(looksLikeAmount) && filled(place).some(hasDecimals));
+  const amounts = places.filter(
+    (place) =>
+      filled(place).every(looksLikeAmount) && filled(place).some(hasDecimals) && !filled(place).every(looksLikeDay),
+  );
+  const told = (place: number) => [...new Set(filled(place))].join('').length;
   const [description] = places
     .filter((place) => !amounts.includes(place) && !filled(place).every(looksLikeDay))
-    .sort((one, other) => filled(other).join('').length - filled(one).join('').length);
+    .sort((one, other) => told(other) - told(one));
   // Two columns that are never both filled are one for each direction.
   const [first, second, third] = amounts;
   const isEither = second !== undefined && sample.every((row) => !row[first!] || !row[second]);
@@ -109,33 +139,61 @@ const notPosted = /\b(?:pending|processing|declined|denied|failed|cancell?ed|rev
 
 const toNumber = (cents: number | null) => (cents === null ? null : centsToNumber(cents));
 
+/** Banks that write what went out below zero in its own column, too, don't mean a reversal. */
+function usualSign(amounts: readonly number[]): 1 | -1 {
+  const below = amounts.filter((cents) => cents < 0).length;
+  return below > amounts.filter((cents) => cents > 0).length ? -1 : 1;
+}
+
+/** Some banks take a fee beyond the amount: the balances tell. */
+function withFees<Row extends SignedRow & { fee: number }>(rows: readonly Row[]): readonly Row[] {
+  const isBeyond = ({ cents, fee, balance }: Row, before: Row | undefined) =>
+    fee !== 0 && balance !== null && before?.balance != null && balance - before.balance === cents - fee;
+  const isTold = rows.some((row, index) => isBeyond(row, rows[index - 1]) || isBeyond(row, rows[index + 1]));
+  return isTold ? rows.map((row) => ({ ...row, cents: row.cents - row.fee })) : rows;
+}
+
 function readRows(rows: readonly (readonly string[])[], columns: Columns): TwoColumnLine[] {
   const cell = (row: readonly string[], field: Field) => row[columns[field] ?? -1] ?? '';
   const dayOf = (row: readonly string[]) =>
     (cell(row, 'date') || cell(row, 'otherDate')).replace(/[T ,]+\d{1,2}:\d{2}.*$/, '');
-  const amountOf = (row: readonly string[]) => cell(row, 'amount') || cell(row, 'otherAmount');
+  const amountOf = (row: readonly string[]) =>
+    cell(row, 'wholeAmount') || cell(row, 'amount') || cell(row, 'otherAmount');
   const moved = (row: readonly string[]) => [amountOf(row), cell(row, 'debit'), cell(row, 'credit')];
   const readAmount = amountReader(rows.flatMap(moved));
   const days = rows.map(dayOf);
   // Nobody writes months first with points in between.
   const readDay = dayReader(days, days.every((day) => !day || /^\d+\.\d+\.\d+$/.test(day)) ? 'day' : 'month');
   const marks = marksOf(rows.map(amountOf), readAmount);
+  const [debitSign, creditSign] = (['debit', 'credit'] as const).map((field) =>
+    usualSign(rows.map((row) => readAmount(cell(row, field)) ?? 0)),
+  );
   const signOf = (row: readonly string[]): Pick<SignedRow, 'cents' | 'isSignGuessed'> | null => {
     const [amount, debit, credit] = moved(row).map(readAmount);
-    if (debit || credit) return { cents: Math.abs(credit ?? 0) - Math.abs(debit ?? 0), isSignGuessed: false };
+    if (debit || credit)
+      return { cents: (credit ?? 0) * creditSign! - (debit ?? 0) * debitSign!, isSignGuessed: false };
     const cents = amount ?? debit ?? credit ?? null;
     if (cents === null) return null;
     if (cents <= 0 || marks.has('-') || /\+|[CD]R$/i.test(amountOf(row))) return { cents, isSignGuessed: false };
     return signByKind(cents, cell(row, 'direction').replaceAll('_', ' '));
   };
   const signed = rows.flatMap((row) => {
-    const sign = signOf(row);
     // Sums and notes below the lines have no day.
-    if (!sign || !/\d/.test(dayOf(row)) || notPosted.test(cell(row, 'status'))) return [];
+    if (!/\d/.test(dayOf(row)) || notPosted.test(cell(row, 'status'))) return [];
+    const sign = signOf(row);
+    if (!sign) return refuseUnreadable(moved(row).join(' '), dayOf(row));
     const told = ['description', 'name', 'otherDescription', 'memo', 'direction'] as const;
     const texts = [told.map((field) => cell(row, field)).find(Boolean), cell(row, 'secondDescription')];
     const description = texts.filter(Boolean).join(' ') || 'Bank transaction';
-    return { row, description, balance: readAmount(cell(row, 'balance')), ...sign };
+    const fee = readAmount(cell(row, 'fee')) ?? 0;
+    return { row, description, balance: readAmount(cell(row, 'balance')), fee, ...sign };
+  });
+  // What belongs to different ledger accounts.
+  const apart = (['account', 'currency'] as const).filter((field) => {
+    const names = [...new Set(signed.map(({ row }) => cell(row, field)).filter(Boolean))];
+    if (names.length < 2 || field === 'currency') return names.length > 1;
+    // Without numbers they are accounts of somebody's books, such as 'Travel'.
+    return columns.cardHolder === undefined && names.every((name) => /\d{3}$/.test(name));
   });
   // Where nothing says more, amounts are taken as they stand, and said to be a guess.
   const isTold = marks.size > 0 || signed.some(({ balance }) => balance !== null);
@@ -143,7 +201,7 @@ function readRows(rows: readonly (readonly string[])[], columns: Columns): TwoCo
     isTold && signed.some((row) => row.isSignGuessed)
       ? settleSigns(signed, marks, { isCard: false, opening: null, closing: null })
       : signed;
-  return settled.map(({ row, description, balance, cents, isSignGuessed }) => {
+  return withFees(settled).map(({ row, description, balance, cents, isSignGuessed }) => {
     const [checkNumber, bankId, kind] = [cell(row, 'checkNumber'), cell(row, 'bankId'), cell(row, 'direction')];
     return {
       date: readDay(dayOf(row)),
@@ -156,6 +214,7 @@ function readRows(rows: readonly (readonly string[])[], columns: Columns): TwoCo
       entity: extractEntityFromDescription(description),
       reconciled: false,
       balance: toNumber(balance),
+      ...(apart.length > 0 && { account: apart.map((field) => cell(row, field)).join(' ') }),
       ...(isSignGuessed && { isSignGuessed }),
     };
   });

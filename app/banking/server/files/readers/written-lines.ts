@@ -3,15 +3,25 @@
 import { isCalendarDate } from '../../../../frame/common/dates.ts';
 import { centsToNumber } from '../../../../frame/common/money.ts';
 import { findDecimalSign, parseWrittenAmount } from '../../../../frame/common/written-amounts.ts';
+import { badRequest } from '../../../../frame/server/refusal.ts';
 
 /** Answers a reader for all these amounts: cents, or null for what is none. A minus may stand behind, or 'CR' and 'DR'. */
 export function amountReader(amounts: readonly string[]): (text: string) => number | null {
   const sign = findDecimalSign(amounts);
   return (text) => {
     const [, written = text, behind] = /^(.*\d)\s*(-|CR|DR)$/i.exec(text.trim()) ?? [];
-    const cents = parseWrittenAmount(written.trim(), sign);
+    const cents = parseWrittenAmount(written.trim().replace(currencyCode, ''), sign);
     return cents && behind && !/^CR$/i.test(behind) ? -cents : cents;
   };
+}
+
+/** As in '4.50 USD', 'CAD -4.50' or 'US$4.50'. */
+const currencyCode = /(?<=^[-+(]?)(?!CR|DR)[A-Z]{2,3}\s*(?=[\p{Sc}\d.(+-])|(?<=\d)\s*(?!CR|DR)[A-Z]{3}(?=\)?$)/u;
+
+/** A line without a readable amount isn't left out unseen: the books would lack it. */
+export function refuseUnreadable(amount: string, day: string): [] {
+  if (!/\d/.test(amount)) return [];
+  throw badRequest(`The amount “${amount.trim()}” of ${day} cannot be read. Correct it in the file, then try again.`);
 }
 
 /**
