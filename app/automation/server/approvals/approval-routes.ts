@@ -3,6 +3,7 @@ import { actorOf } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, pathId, type Route, readId } from '../../../frame/server/routes.ts';
+import { journalFor } from '../../../ledger/server/journal/journal-view.ts';
 import { readApprovalRules } from '../../../ledger/server/transactions/entry-approval.ts';
 import {
   type Decision,
@@ -14,11 +15,16 @@ import {
 } from './approvals.ts';
 
 export const approvalRoutes: Route[] = [
-  { method: 'GET', path: '/api/approvals/pending', handle: ({ companyId }) => listPendingEntries(companyId) },
+  {
+    method: 'GET',
+    path: '/api/approvals/pending',
+    handle: ({ companyId, userRole }) => listPendingEntries(companyId, journalFor(userRole)),
+  },
   {
     method: 'GET',
     path: '/api/approvals/history',
-    handle: ({ companyId, query }) => listDecidedEntries(companyId, readId(query.limit) ?? 50),
+    handle: ({ companyId, userRole, query }) =>
+      listDecidedEntries(companyId, journalFor(userRole), readId(query.limit) ?? 50),
   },
   {
     method: 'POST',

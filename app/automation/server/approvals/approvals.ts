@@ -5,22 +5,23 @@ import { database, readSnapshot, transaction } from '../../../frame/server/datab
 import { badRequest, forbidden } from '../../../frame/server/refusal.ts';
 import { holdRecord } from '../../../frame/server/rows.ts';
 import { type ApprovalRules, mayDecide, rankedRoles } from '../../../ledger/common/approval-rules.ts';
+import type { JournalView } from '../../../ledger/server/journal/journal-view.ts';
 import { readApprovalRules } from '../../../ledger/server/transactions/entry-approval.ts';
 import type { DecidedEntry, PendingEntry, SubmittedEntry, SubmittedLine } from '../../common/approvals.ts';
 
 /** The newest first. */
-export function listPendingEntries(companyId: number): Promise<PendingEntry[]> {
+export function listPendingEntries(companyId: number, journal: JournalView): Promise<PendingEntry[]> {
   return readSnapshot(async (client) => {
     const { rows: entries } = await client.query<SubmittedEntry>(
       `SELECT entry.*, author.username AS created_by_name
-       FROM transactions entry LEFT JOIN users author ON author.id = entry.created_by
+       FROM ${journal.entries} entry LEFT JOIN users author ON author.id = entry.created_by
        WHERE company_id = $1 AND approval_status = 'pending' AND NOT is_voided
        ORDER BY entry.created_at DESC, entry.id DESC`,
       [companyId],
     );
     const { rows: lines } = await client.query<SubmittedLine & { transaction_id: number }>(
       `SELECT line.id, transaction_id, account_id, account_name, debit, credit, memo
-       FROM transaction_entries line JOIN accounts account ON account.id = account_id
+       FROM ${journal.lines} line JOIN accounts account ON account.id = account_id
        WHERE transaction_id = ANY ($1) ORDER BY line.id`,
       [entries.map(({ id }) => id)],
     );
@@ -33,10 +34,14 @@ export function listPendingEntries(companyId: number): Promise<PendingEntry[]> {
 }
 
 /** By their status: of a remote accountant's decision there is no user to be found by. */
-export async function listDecidedEntries(companyId: number, limit: number): Promise<DecidedEntry[]> {
+export async function listDecidedEntries(
+  companyId: number,
+  journal: JournalView,
+  limit: number,
+): Promise<DecidedEntry[]> {
   const { rows } = await database.query<DecidedEntry>(
     `SELECT entry.*, author.username AS created_by_name, reviewer.username AS approved_by_name
-     FROM transactions entry
+     FROM ${journal.entries} entry
        LEFT JOIN users author ON author.id = entry.created_by LEFT JOIN users reviewer ON reviewer.id = approved_by
      WHERE company_id = $1 AND approval_status IN ('approved', 'rejected')
      ORDER BY approved_at DESC, entry.id DESC LIMIT $2`,

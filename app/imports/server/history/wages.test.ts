@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { importer, journalExport } from '../../../../tools/testing/other-product.ts';
+import { expectRefusal } from '../../../../tools/testing/refusal.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 
+const owner = await (await startTestServer()).register();
+
 test('paychecks of the history tell viewers no more than those that are written here', async () => {
-  const books = await (await (await startTestServer()).register()).createCompany();
+  const books = await owner.createCompany();
   const { send, run } = importer(books);
   const paycheck = {
     ...{ type: 'Paycheck', date: '2026-03-06', num: '2001', name: 'Ada Quillfeather' },
@@ -34,4 +37,55 @@ test('paychecks of the history tell viewers no more than those that are written 
   assert.equal((await tellWages(books)).length, 3);
   const [entry] = (await viewer.get(`/api/transactions?${period}`)).body.transactions;
   assert.deepEqual([entry.description, entry.total_amount], ['Payroll', '3703.32']);
+});
+
+test('whoever may not see a paycheck of the history neither changes nor copies it, and corrections keep the secret', async () => {
+  const books = await owner.createCompany();
+  const { send, run } = importer(books);
+  const row = (account: string, debit: string, credit: string, memo = '') =>
+    `Paycheck,03/06/2026,2001,Ada Quillfeather,${memo},${account},${debit},${credit}`;
+  const rows = [
+    row('Wages', '4321.09', ''),
+    row('Business Checking', '', '3703.32'),
+    row('Sales Tax Payable', '', '617.77', 'Federal Withholding'),
+  ];
+  const { fileId } = await send('parse-transactions', 'history.csv', journalExport([], rows));
+  assert.equal((await run('execute-phase3', { fileId })).imported, 1);
+  const list = async (reader: typeof books) => (await reader.get('/api/transactions')).body.transactions as any[];
+  const [paycheck] = await list(books);
+  const path = `/api/transactions/${paycheck.id}`;
+  const { entries, ...header } = (await books.get(path)).body;
+
+  const clerk = await books.addMember('bookkeeper');
+  const bulk = (operation: string) => ({ operation, transactionIds: [paycheck.id] });
+  const seen = (await clerk.get(path)).body;
+  assert.match(seen.owner_refusal, /pays employees/);
+  for (const attempt of [
+    clerk.post('/api/transactions/bulk', bulk('Duplicate Selected')),
+    clerk.post('/api/transactions/bulk', bulk('Delete Selected')),
+    clerk.post(`${path}/void`, {}),
+    clerk.delete(path),
+    clerk.put(path, { ...header, entries }),
+  ])
+    await expectRefusal(attempt, 403, /pays employees/);
+
+  // A withholding on the wrong account is found among them, and the wages may move to another one.
+  assert.equal((await books.get('/api/repair/payroll-tax-misposting')).body.total_misposted, 617.77);
+  const accounts = (await books.get('/api/accounts')).body as { id: number; account_name: string }[];
+  const salaries = accounts.find((account) => account.account_name === 'Salaries and Wages')!.id;
+  const moved = entries.map((line: any) =>
+    line.account_name.startsWith('Wages') ? { ...line, account_id: salaries } : line,
+  );
+  const saved = await books.put(path, { ...header, entries: moved });
+  assert.equal(saved.status, 200, JSON.stringify(saved.body));
+  assert.equal((await books.post('/api/transactions/bulk', bulk('Duplicate Selected'))).status, 200);
+  const shown = await list(clerk);
+  assert.deepEqual(
+    shown.map((entry) => [entry.description, entry.total_amount]),
+    [
+      ['Payroll', '3703.32'],
+      ['Payroll', '3703.32'],
+    ],
+  );
+  for (const { id } of shown) assert.equal((await clerk.get(`/api/transactions/${id}`)).body.entries.length, 1);
 });

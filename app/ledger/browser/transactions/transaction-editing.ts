@@ -90,9 +90,11 @@ function isOwned({ owner_refusal: refusal }: StoredEntry): boolean {
 
 /** Opens the document that the entry belongs to. False when it belongs to none, or nothing here can show it. */
 async function openDocument(entry: StoredEntry): Promise<boolean> {
-  const open = findOwner(entry.owner_type);
-  if (!open) return (await openOlderPayment.content?.(entry)) ?? false;
-  await open(entry.owner_id!);
+  const { owner_type: type, owner_id: id } = entry;
+  const open = findOwner(type);
+  // What belongs to no record of these books, such as the paychecks of another product, is a plain entry.
+  if (!open || id === null) return (await openOlderPayment.content?.(entry)) ?? false;
+  await open(id);
   return true;
 }
 

@@ -4,12 +4,14 @@ import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
+import { payrollOwner } from '../../common/pay-readers.ts';
 import { type IncomeChange, openDays, readIncome, reopenYears } from '../year-end/closings.ts';
 import { noteBalanceChange } from './balances.ts';
 import { type ClosedAccount, foreignMoneyRefusal, inactiveRefusal } from './closed-accounts.ts';
 import { tellBeforeEntryChanges } from './entries-that-change.ts';
 import { checkPosting } from './journal.ts';
 import { type BalancedLine, debitTotal, type EntryLine, lineRecord, unknownAccountSentence } from './journal-lines.ts';
+import { markPay } from './journal-view.ts';
 import type { EntryHeader, EntryOwner } from './posting.ts';
 import { headerOf, holdEntriesOf, type StoredEntry } from './stored-entries.ts';
 
@@ -48,6 +50,8 @@ export async function editEntries(
   for (const { before } of changes) followers.push(await tellBeforeEntryChanges(client, before));
   await updateHeaders(client, changes);
   await replaceLines(client, companyId, changes);
+  const pay = changes.filter(({ after }) => after.owner_type === payrollOwner).map(({ after }) => after.id);
+  if (pay.length > 0) await markPay(client, pay);
   for (const follow of followers) await follow();
   if (!isClosed) return [];
   const moved = differenceOf(incomeBefore, await readIncome(client, ids));

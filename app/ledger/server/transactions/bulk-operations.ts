@@ -14,6 +14,7 @@ import { auditPostings } from '../journal/posting-audit.ts';
 import { headerOf, holdEntries, linesOf } from '../journal/stored-entries.ts';
 import { localUserId } from '../year-end/period-lock.ts';
 import { submitForApproval } from './entry-approval.ts';
+import { hideCopiedPay, refuseHiddenPay } from './hidden-pay.ts';
 
 export interface BulkResult {
   /** How many transactions were deleted, marked or copied. */
@@ -51,7 +52,13 @@ export async function runBulkOperation(
   );
 }
 
-function deleteSelected(client: Transaction, companyId: number, actor: Actor, ids: number[]): Promise<ReopenedYear[]> {
+async function deleteSelected(
+  client: Transaction,
+  companyId: number,
+  actor: Submitter,
+  ids: number[],
+): Promise<ReopenedYear[]> {
+  await refuseHiddenPay(client, companyId, actor.role, ids);
   const change = { type: 'transaction', ids, action: 'delete', summary: 'Transaction deleted' };
   return auditPostings(client, companyId, actor, change, () => deleteEntries(client, companyId, ids));
 }
@@ -75,10 +82,12 @@ async function duplicateSelected(
 ): Promise<ReopenedYear[]> {
   const reopenedYears: ReopenedYear[] = [];
   const copyIds: number[] = [];
+  await refuseHiddenPay(client, companyId, actor.role, ids);
   for (const entry of await holdEntries(client, companyId, ids)) {
     const header = { ...headerOf(entry), transaction_date: todayLocal() };
     const lines = await linesOf(client, entry);
     const copy = await postEntry(client, { companyId, userId: actor.id, header, lines });
+    await hideCopiedPay(client, entry, copy.id);
     await copyTrackingAssignments(client, companyId, 'transaction', entry.id, 'transaction', copy.id);
     reopenedYears.push(...copy.reopenedYears);
     copyIds.push(copy.id);

@@ -5,6 +5,7 @@ import { DEBIT_INCREASE_TYPES_SQL } from '../../common/account-types.ts';
 import { fetchTrackingAssignments, type StoredAssignment } from '../dimensions/tracking-assignments.ts';
 import { type JournalView, journalWithoutPay } from '../journal/journal-view.ts';
 import { ownerRefusal } from '../journal/stored-entries.ts';
+import { hiddenPaySentence } from './hidden-pay.ts';
 
 /**
  * The name of the party of `entry`: the customer or vendor whose document its payment settles, else its own. SQL for
@@ -51,7 +52,9 @@ export async function readEntry(companyId: number, journal: JournalView, transac
     [transactionId],
   );
   const tracking = await fetchTrackingAssignments('transaction', transactionId);
-  return { ...rows[0], owner_refusal: ownerRefusal(rows[0]), entries: lines.rows, tracking_assignments: tracking };
+  const isHidden = journal === journalWithoutPay && rows[0].public_amount !== null;
+  const owner_refusal = ownerRefusal(rows[0]) ?? (isHidden ? hiddenPaySentence : null);
+  return { ...rows[0], owner_refusal, entries: lines.rows, tracking_assignments: tracking };
 }
 
 /** The account on the other side of a register's line, or "Multiple" when there is not exactly one line there. */

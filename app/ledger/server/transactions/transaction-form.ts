@@ -16,6 +16,7 @@ import { auditPostings } from '../journal/posting-audit.ts';
 import type { StoredEntry } from '../journal/stored-entries.ts';
 import { submitForApproval } from './entry-approval.ts';
 import { type EntryBody, readEntryBody } from './entry-body.ts';
+import { refuseHiddenPay } from './hidden-pay.ts';
 import { recordsNamedBy } from './named-records.ts';
 
 interface Submitter {
@@ -78,6 +79,7 @@ export async function changeTransaction(
   const entry = readEntryBody(body);
   return postOnce(companyId, { ...fieldsOf(body), id: transactionId }, async (client) => {
     const stored = await holdRecord<StoredEntry>(client, 'transactions', companyId, transactionId, entry.updatedAt);
+    await refuseHiddenPay(client, companyId, role, [transactionId]);
     await requireOwn(client, companyId, recordsNamedBy(entry));
     const header = { class_id: stored.class_id, location_id: stored.location_id, ...entry.header };
     const tags = tagsOf({ ...entry, header });

@@ -13,6 +13,7 @@ import { journalFor } from '../journal/journal-view.ts';
 import { auditPostings } from '../journal/posting-audit.ts';
 import { voidEntry } from '../journal/void.ts';
 import { runBulkOperation } from './bulk-operations.ts';
+import { refuseHiddenPay } from './hidden-pay.ts';
 import { readEntry, readOffsetAccount } from './journal-read.ts';
 import { exportEntries, findEntries } from './journal-search.ts';
 import { findRegisterPage, readRegister } from './register.ts';
@@ -79,13 +80,14 @@ export const transactionRoutes: Route[] = [
     method: 'DELETE',
     path: '/api/transactions/:id',
     handle: async (call) => {
-      const { companyId } = call;
+      const { companyId, userRole } = call;
       const id = transactionId(call);
       const actor = actorOf(call);
       const change = { type: 'transaction', ids: [id], action: 'delete', summary: 'Transaction deleted' };
-      const reopenedYears = await journalTransaction((client) =>
-        auditPostings(client, companyId, actor, change, () => deleteTransaction(id, companyId, { client })),
-      );
+      const reopenedYears = await journalTransaction(async (client) => {
+        await refuseHiddenPay(client, companyId, userRole, [id]);
+        return auditPostings(client, companyId, actor, change, () => deleteTransaction(id, companyId, { client }));
+      });
       return { message: 'Transaction deleted successfully', reopenedYears };
     },
   },
@@ -93,13 +95,14 @@ export const transactionRoutes: Route[] = [
     method: 'POST',
     path: '/api/transactions/:id/void',
     handle: async (call) => {
-      const { companyId, localUserId } = call;
+      const { companyId, localUserId, userRole } = call;
       const id = transactionId(call);
       const actor = actorOf(call);
       const change = { type: 'transaction', ids: [id], action: 'void', summary: 'Transaction voided' };
-      const { reversalId, reopenedYears } = await journalTransaction((client) =>
-        auditPostings(client, companyId, actor, change, () => voidEntry(client, companyId, localUserId, id)),
-      );
+      const { reversalId, reopenedYears } = await journalTransaction(async (client) => {
+        await refuseHiddenPay(client, companyId, userRole, [id]);
+        return auditPostings(client, companyId, actor, change, () => voidEntry(client, companyId, localUserId, id));
+      });
       return {
         message: 'Transaction voided successfully',
         transactionId: id,

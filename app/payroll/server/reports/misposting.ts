@@ -23,7 +23,7 @@ export const PAYROLL_MISPOST_SQL = `
   FROM transactions entry
     JOIN transaction_entries line ON line.transaction_id = entry.id
     JOIN accounts account ON account.id = line.account_id
-  WHERE entry.company_id = $1 AND entry.is_voided IS NOT TRUE AND entry.owner_type IS NULL
+  WHERE entry.company_id = $1 AND entry.is_voided IS NOT TRUE AND entry.owner_id IS NULL
     AND entry.transaction_type ~* '^(payroll|paycheck|pay check|liability (check|adjust))' AND line.credit > 0
     AND line.memo ~* 'withh|federal (income )?tax|state (income )?tax|social security|medicare|\\mfica\\M|\\mfit\\M|payroll tax'
     AND line.memo !~* 'sales'
