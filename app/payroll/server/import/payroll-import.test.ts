@@ -160,6 +160,27 @@ test('sums count for nobody, also where they carry a name', async () => {
   }
 });
 
+test('a payroll that is taken back, and a tax that somebody gets back, count the way the register means them', async () => {
+  const books = await owner.createCompany();
+  const head = 'Employee Name,Gross Pay,Federal Tax,Net Pay';
+  const cases: [string[], number, number, number][] = [
+    // A reversal, whose other deductions have no column.
+    [['Anna,-1000,-100,-850', 'Carl,-500,-50,-450'], -1500, -150, -1300],
+    // With what is withheld written as amounts below 0.
+    [['Anna,1000,-100,900', 'Carl,500,-50,450'], 1500, 150, 1350],
+    [['Anna,1000,100,900', 'Carl,500,-300,800', 'Dora,500,50,450'], 2000, -150, 2150],
+  ];
+  for (const [lines, gross, taxes, net] of cases) {
+    const { summary, problems } = (await preview(books, [head, ...lines])).body as RegisterPreview;
+    const { totalGrossWages, totalEmployeeTaxes, totalNetPay } = summary;
+    assert.deepEqual([totalGrossWages, totalEmployeeTaxes, totalNetPay, problems], [gross, taxes, net, []]);
+  }
+  const reversal = (await preview(books, [head, ...cases[0]![0]])).body as RegisterPreview;
+  assert.equal((await books.post('/api/payroll/import/confirm', confirmation(reversal))).status, 200);
+  const balances = await readBalances(books.companyId);
+  assert.deepEqual([balances['Salaries and Wages'], balances['Net Payroll Payable']], [-1500, -1300]);
+});
+
 test('what does not add up or cannot be read is named, and never posted', async () => {
   const books = await owner.createCompany();
   const head = 'First Name,Last Name,Gross,Federal Tax,Other Deductions,Net,Employer Taxes';

@@ -48,10 +48,11 @@ export function readPay(rows: readonly PayrollRow[], mapping: ColumnMapping): Re
       const amounts = Object.entries(amountKeys)
         .map(([field, key]): PayAmount => ({ key, cents: sums[field as AmountField] }))
         .filter(({ cents }) => cents !== 0);
-      const rest = hasRest ? netOf(amounts) - sums.net_pay : 0;
+      const missing = hasRest ? netOf(amounts) - sums.net_pay : 0;
       // Whoever gets more than is left has a column mapped wrongly, and is named.
-      if (rest > 0) amounts.push({ key: 'other', cents: rest });
-      restCents += Math.max(rest, 0);
+      const rest = sums.gross_wages < 0 ? Math.min(missing, 0) : Math.max(missing, 0);
+      if (rest !== 0) amounts.push({ key: 'other', cents: rest });
+      restCents += rest;
       return {
         employeeId: null,
         employeeName: name,
@@ -67,7 +68,7 @@ export function readPay(rows: readonly PayrollRow[], mapping: ColumnMapping): Re
 
 function describeGaps(mapping: ColumnMapping, restCents: number, sums: readonly string[]): string[] {
   const notes: string[] = [];
-  if (restCents > 0)
+  if (restCents !== 0)
     notes.push(
       `Other deductions have no column. They are what is missing between gross and net pay: ${formatMoney(restCents)}.`,
     );
@@ -171,11 +172,17 @@ class GrossSums {
   }
 }
 
-/** Some registers write what is withheld as amounts below 0. */
+/**
+ * Some registers write what is withheld as amounts below 0. That shows against the gross pay of most people: one of them may get
+ * a tax back, and in a payroll that takes another one back all amounts are below 0.
+ */
 function turnSigns(people: ReadonlyMap<string, Person>): void {
   for (const field of amountFields) {
     if (field === 'gross_wages' || field === 'net_pay') continue;
-    const total = [...people.values()].reduce((sum, { sums }) => sum + sums[field], 0);
-    if (total < 0) for (const { sums } of people.values()) sums[field] = -sums[field];
+    const opposed = [...people.values()].reduce(
+      (count, { sums }) => count - Math.sign(sums[field]) * Math.sign(sums.gross_wages),
+      0,
+    );
+    if (opposed > 0) for (const { sums } of people.values()) sums[field] = -sums[field];
   }
 }
