@@ -10,6 +10,7 @@ import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { linkEmployees } from '../import/employee-links.ts';
 import { postPayrollRun } from '../runs/payroll-run.ts';
 import { type EmployeePay, entryParts, totalsOf } from '../runs/run-entry.ts';
+import { refuseSameRun } from '../runs/same-run.ts';
 import { GustoProvider } from './gusto.ts';
 import { externalIdOf, listOf, type NamesById, readProviderRun } from './gusto-payroll.ts';
 import {
@@ -153,8 +154,11 @@ async function logSync(
   );
 }
 
-/** Posts a run of the provider, once for each company unless it was voided. The provider is asked before anything is locked. */
-export async function importPayrollRun(author: Author, runId: string): Promise<ImportedRun> {
+/**
+ * Posts a run of the provider, once for each company unless it was voided. The provider is asked before anything is locked. Its
+ * register may have been imported as a file already.
+ */
+export async function importPayrollRun(author: Author, runId: string, allowsSameRun: boolean): Promise<ImportedRun> {
   const { companyId } = author;
   const connection = await getConnection(companyId);
   if (!connection) throw providerFailure('No active payroll connection found for this company');
@@ -170,6 +174,7 @@ export async function importPayrollRun(author: Author, runId: string): Promise<I
       ...employee,
       employeeId: known.ids.get(run.employees[index]!.externalId) ?? employee.employeeId,
     }));
+    await refuseSameRun(client, companyId, employees, run.paymentDate, allowsSameRun);
     const { transactionId } = await refuseDuplicate(new Refusal(409, 'This payroll run is in the books already.'), () =>
       postPayrollRun(client, author, {
         employees,

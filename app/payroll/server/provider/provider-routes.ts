@@ -109,7 +109,8 @@ export const providerRoutes: Route[] = [
     roles,
     failure: 'Failed to import the payroll run',
     handle: async (call) => {
-      const payrollRun = await importPayrollRun(authorOf(call), call.params.payrollRunId!);
+      const allowsSameRun = fieldsOf(call.body).allow_same_run === true;
+      const payrollRun = await importPayrollRun(authorOf(call), call.params.payrollRunId!, allowsSameRun);
       return { success: true, message: 'Payroll run imported successfully', payrollRun };
     },
   },

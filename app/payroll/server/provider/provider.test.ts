@@ -25,6 +25,11 @@ const compensation = (employee_id: string, gross: string) => ({
   ],
   benefits: [{ name: 'Simple IRA', employee_deduction: '30.00', company_contribution: '30.00' }],
 });
+const payrollRun = () => ({
+  check_date: '2026-04-03',
+  pay_period: { start_date: '2026-03-16', end_date: '2026-03-29' },
+  employee_compensations: [compensation('g-Anna', '1000.00'), compensation('g-Zoe', '2000.00')],
+});
 const answers: Record<string, (body: any) => unknown> = {
   'POST /oauth/token': ({ grant_type, refresh_token, code }) => {
     if (grant_type === 'refresh_token' ? refresh_token !== `refresh-${round}` : code !== 'good') return null;
@@ -36,11 +41,8 @@ const answers: Record<string, (body: any) => unknown> = {
     refused.has(body.first_name) ? null : { id: `g-${body.first_name}` },
   'PUT /v1/employees/g-Anna': () => ({ id: 'g-Anna' }),
   'GET /v1/companies/harbour/employees': () => [{ id: 'g-Zoe', first_name: 'Zoe', last_name: 'Marsh' }],
-  'GET /v1/payrolls/run-1': () => ({
-    check_date: '2026-04-03',
-    pay_period: { start_date: '2026-03-16', end_date: '2026-03-29' },
-    employee_compensations: [compensation('g-Anna', '1000.00'), compensation('g-Zoe', '2000.00')],
-  }),
+  'GET /v1/payrolls/run-1': payrollRun,
+  'GET /v1/payrolls/same-wages': payrollRun,
 };
 const gusto = createServer(async (request, response) => {
   const chunks: Buffer[] = [];
@@ -135,6 +137,9 @@ test('a run comes into the books once, also when two requests find the token exp
   });
   const balances = await readBalances(books.companyId);
   assert.deepEqual([balances['Salaries and Wages'], balances['Net Payroll Payable']], [3000, 2587]);
+  // As they are, too, where the register came as a file before.
+  const same = await books.post('/api/payroll/provider-import/same-wages');
+  assert.deepEqual([same.status, same.body.sameRun.payment_date], [409, '2026-04-03']);
   const { employees } = (await books.get('/api/payroll/employee-ytd?year=2026')).body;
   assert.deepEqual(
     employees.map((each: any) => [each.employee_name, each.employee_id]),
