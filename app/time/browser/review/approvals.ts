@@ -47,7 +47,6 @@ let weekStart = '';
 let thresholdHours = usualThresholdHours;
 let punches: readonly ListedPunch[] = [];
 const selectedIds = new Set<number>();
-/** Rises with each request: of two weeks that were asked for only the later one is shown. */
 
 /** Those that were seen, until another week is shown. */
 const photos = new Map<number, string>();
@@ -373,11 +372,17 @@ async function approve(ids: readonly number[]): Promise<boolean> {
   });
 }
 
-/** Whoever approves many at once may overlook a shift that nobody ended. */
+/** Whoever approves many at once may overlook a shift that nobody ended, or one whose other end is missing. */
 function agreesTo(ids: readonly number[], question: string): Promise<boolean> {
-  const tooLong = punches.filter(({ id, is_too_long }) => is_too_long && ids.includes(id)).length;
-  const warning = tooLong > 0 ? `\n\nForgot to clock out? Longer than the longest shift: ${tooLong}` : '';
-  return confirmDialog({ title: 'Approve', message: question + warning, confirmText: 'Approve' });
+  const chosen = punches.filter(({ id }) => ids.includes(id));
+  const tooLong = chosen.filter((punch) => punch.is_too_long).length;
+  const empty = chosen.filter((punch) => punch.duration_minutes === 0).length;
+  const message = [
+    question,
+    tooLong > 0 && `Forgot to clock out? Longer than the longest shift: ${tooLong}`,
+    empty > 0 && `Forgot to clock in? Nothing will be paid for those without any time: ${empty}`,
+  ];
+  return confirmDialog({ title: 'Approve', message: message.filter(Boolean).join('\n\n'), confirmText: 'Approve' });
 }
 
 /** True when it worked; otherwise the user was told why not. */

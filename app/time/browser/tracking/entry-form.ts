@@ -1,5 +1,6 @@
 // The form for hours, whether they were worked already or a timer begins to count them.
 
+import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
 import { draw, drawInto, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { complainAbout, field, fillForm } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -121,7 +122,10 @@ export async function saveTimeEntry(id: number | null, requestKey?: string): Pro
     hourly_rate: Number(rate) > 0 ? rate : null,
   };
   if (id === null) await request('POST', '/api/time-entries', { ...body, request_key: requestKey });
-  else await request('PUT', `/api/time-entries/${id}`, body);
+  else {
+    const change = { ...body, updated_at: edited?.updated_at };
+    if (!(await sendUnlessChanged(change, (sent) => request('PUT', `/api/time-entries/${id}`, sent)))) return false;
+  }
   showNotice(id === null ? 'Time entry saved' : 'Time entry updated', 'success');
   await hoursChanged();
   return true;

@@ -2,10 +2,9 @@ import { authorOf } from '../../../frame/server/audit.ts';
 import { pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { billEntries, markInvoiced } from './billing.ts';
 import { listActiveTimers, listEntries, listUnbilled, readEntry, readTimesheet } from './entry-reads.ts';
-import { changeEntry, createEntry, removeEntry, timekeeperOf } from './time-entries.ts';
+import { changeEntry, createEntry, missingOpenEntry, removeEntry, timekeeperOf } from './time-entries.ts';
 import { startTimer, stopAllTimers, stopTimer } from './timers.ts';
 
-const missingOpenEntry = 'Time entry not found or already invoiced';
 /** Whoever writes invoices, which contractors don't. */
 const roles = ['manager', 'accountant', 'bookkeeper'];
 

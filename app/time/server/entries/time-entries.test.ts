@@ -42,6 +42,8 @@ test('hours are between 0 and 24, and cost what the rate says', async () => {
   const path = `/api/time-entries/${entry.id}`;
   await expectRefusal(books.put(path, { hours: 0 }), 400, 'Hours must be between 0 and 24');
   const { timeEntry } = (await books.put(path, { entry_date: '2026-03-05', hours: 2, hourly_rate: 0 })).body;
+  const late = await books.put(path, { hours: 3, updated_at: entry.updated_at });
+  assert.deepEqual([late.status, late.body.changedMeanwhile], [409, true]);
   assert.deepEqual([timeEntry.total_amount, timeEntry.hourly_rate, timeEntry.customer_id], [null, null, null]);
   await books.delete(path);
   await expectRefusal(books.delete(path), 404, 'Time entry not found or already invoiced');

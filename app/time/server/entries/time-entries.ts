@@ -2,12 +2,14 @@
 import { readDate, readDecimal, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, priceLine } from '../../../frame/common/money.ts';
-import { type Runner, transaction } from '../../../frame/server/database.ts';
+import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, forbidden, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { type CompanyCall, decimalColumn, readId, readReference } from '../../../frame/server/routes.ts';
-import { insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
+import { holdRecord, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import type { TimeEntry } from '../../common/time-entries.ts';
+
+export const missingOpenEntry = 'Time entry not found or already invoiced';
 
 const rateColumn = { digits: 15, decimals: 4 };
 export const readRate = decimalColumn('The hourly rate', rateColumn);
@@ -57,7 +59,7 @@ export function changeEntry(timekeeper: Timekeeper, id: number, body: unknown): 
   const rate = readRate(fields.hourly_rate);
   const hourly_rate = Number(rate) === 0 ? null : rate;
   return transaction(async (client) => {
-    const stored = await holdOpenEntry(client, timekeeper, id);
+    const stored = await holdOpenEntry(client, timekeeper, id, fields.updated_at);
     const isRunning = stored.timer_start !== null && stored.timer_end === null;
     if (isRunning && hours !== null)
       throw new Refusal(409, 'This timer is still running. Stop it to correct its hours.');
@@ -83,13 +85,17 @@ export function removeEntry(timekeeper: Timekeeper, id: number): Promise<void> {
   });
 }
 
-async function holdOpenEntry(client: Runner, timekeeper: Timekeeper, id: number): Promise<TimeEntry> {
-  const { rows } = await client.query<TimeEntry>(
-    'SELECT * FROM time_entries WHERE id = $1 AND company_id = $2 AND NOT invoiced FOR UPDATE',
-    [id, timekeeper.companyId],
-  );
-  const [entry] = rows;
-  if (!entry) throw notFound('Time entry not found or already invoiced');
+type HeldEntry = Omit<TimeEntry, 'updated_at'> & { updated_at: Date };
+
+async function holdOpenEntry(
+  client: Transaction,
+  timekeeper: Timekeeper,
+  id: number,
+  updatedAt?: unknown,
+): Promise<HeldEntry> {
+  const { companyId } = timekeeper;
+  const entry = await holdRecord<HeldEntry>(client, 'time_entries', companyId, id, updatedAt, missingOpenEntry);
+  if (entry.invoiced) throw notFound(missingOpenEntry);
   refuseOthers(timekeeper, entry);
   if (entry.punch_id)
     throw new Refusal(409, 'These hours come from the time clock. Correct or reject the punch there instead.');
