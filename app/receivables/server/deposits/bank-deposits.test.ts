@@ -111,6 +111,9 @@ test('cash that is paid back out of the drawer does not wait for the bank any mo
     books.post(`/api/customers/${customer}/refunds`, { ...refund, refund_amount });
   const { body: first } = await payBack(30);
   assert.equal(await inDrawer(), before + 50);
+  assert.equal((await books.put(`/api/payments/${payment_id}`, { payment_amount: 90 })).status, 200);
+  assert.equal(await inDrawer(), before + 60);
+  await books.put(`/api/payments/${payment_id}`, { payment_amount: 80 });
   const { body: made } = await books.post('/api/bank-deposits', deposit([payment_id]));
   await expectRefusal(books.delete(`/api/customer-refunds/${first.id}`), 409, /taken to the bank/);
   await books.delete(`/api/bank-deposits/${made.deposit.id}`);

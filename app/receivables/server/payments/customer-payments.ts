@@ -207,7 +207,7 @@ export async function changeCustomerPayment(
       payment_amount: centsToDecimal(cents),
       ...state,
       // Whatever a gateway kept stays as it is: its payments keep their amount.
-      ...(isMoved && { deposited_amount: centsToDecimal(dollars) }),
+      ...(isMoved && (await depositOf(client, id, money.deposit_to_account_id, dollars))),
       updated_at: new Date(),
     }))!;
     // What old money pays may change in a locked period too: neither the customer's balance nor the bank's moves.
@@ -248,6 +248,17 @@ async function reapply(
   const state = stateOf(dollars, dollarsOf(applications), before);
   await storeApplications(client, stored.company_id, payer, priced, money.payment_date);
   return { applications, invoices, dollars, state };
+}
+
+/** What of it lies on its account: less what was paid back out of there since. */
+async function depositOf(client: Transaction, id: number, accountId: number, dollars: number) {
+  const { rows } = await client.query<{ withdrawn: string }>(
+    `SELECT COALESCE(sum(refund_amount), 0) AS withdrawn FROM customer_refunds
+     WHERE payment_id = $1 AND refund_from_account_id = $2`,
+    [id, accountId],
+  );
+  const withdrawn = toCents(rows[0]!.withdrawn)!;
+  return { deposited_amount: centsToDecimal(dollars - withdrawn), withdrawn_amount: centsToDecimal(withdrawn) };
 }
 
 /** Also while the gateway's answer is awaited: the invoice will be owed again by what comes back. */
