@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import test from 'node:test';
 import { readBalances } from '../../../../tools/testing/books.ts';
 import { checkReceivables } from '../../../../tools/testing/receivables.ts';
+import { expectRefusal } from '../../../../tools/testing/refusal.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { query } from '../../../frame/server/database.ts';
 import { parseReportTrackingFilters } from '../../../ledger/server/dimensions/report-filters.ts';
@@ -147,6 +148,19 @@ test('euro invoices fall by the dollars that they were booked at, to the last ce
   for (const part of [33.33, 33.33]) await pay(part, [[other, part]], { currency: 'EUR' });
   assert.equal((await books.get(`/api/customers/${customerId}/balance`)).body.outstanding, 37.05);
   await checkReceivables(books.companyId);
+});
+
+test('an invoice stays on the receivable account that its payments have lowered', async () => {
+  const { books, bill, pay } = await shop();
+  const account = { accountName: 'Retainers Due', accountType: 'Accounts Receivable' };
+  const { id: ar_account_id } = (await books.post('/api/accounts', account)).body;
+  const invoice = await bill(100);
+  const { id: payment } = (await pay(100, [[invoice, 100]])).body;
+  const move = () => books.put(`/api/invoices/${invoice}`, { ar_account_id });
+  await expectRefusal(move(), 400, /keeps its receivable account/);
+  await books.delete(`/api/customer-payments/${payment}`);
+  assert.equal((await move()).status, 200);
+  assert.deepEqual(await readBalances(books.companyId), { 'Retainers Due': 100, 'Sales Revenue': 100 });
 });
 
 test('money from a gateway is booked once, on an open day, with its fee', async () => {

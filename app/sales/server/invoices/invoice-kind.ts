@@ -7,6 +7,7 @@ import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId, readReference } from '../../../frame/server/routes.ts';
 import { findIncomeAccounts } from '../income-accounts.ts';
+import { receivableOfInvoice } from '../receivable-accounts.ts';
 import { buildInvoiceJournalEntries, type PostedInvoice, type PostedLine } from './invoice-journal.ts';
 
 /** Statuses of invoices that are in nobody's books. All but drafts come from imports. */
@@ -66,8 +67,9 @@ export const invoiceKind: DocumentKind = {
     return 'sent';
   },
   refuseChange,
-  settle: async (client, _companyId, { row }, stored) => {
+  settle: async (client, companyId, { row }, stored) => {
     refuseSurplus(row, stored);
+    if (stored) await keepReceivable(client, companyId, row, stored);
     if (row.matter_id !== null) await settleMatter(client, row, stored);
   },
   posting: {
@@ -108,6 +110,19 @@ function refuseSurplus(row: DocumentRow, stored: DocumentRow | null): void {
     `Invoice ${row.invoice_number} cannot come to less than the ${row.amount_paid} that were paid on it. ` +
       'Apply less of the payment to it first, or write a credit memo.',
   );
+}
+
+/** What was paid stands on the account that the invoice was owed on. On another one both would stay open for ever. */
+async function keepReceivable(
+  client: Transaction,
+  companyId: number,
+  row: DocumentRow,
+  stored: DocumentRow,
+): Promise<void> {
+  if (row.ar_account_id === stored.ar_account_id || Number(stored.amount_paid) === 0) return;
+  const accountOf = ({ ar_account_id }: DocumentRow) => receivableOfInvoice(client, companyId, { ar_account_id });
+  if ((await accountOf(row)) !== (await accountOf(stored)))
+    throw badRequest('An invoice with payments keeps its receivable account. Remove the payments first.');
 }
 
 /** Lawyers bill a matter to its own client. An invoice that goes to somebody else leaves its matter behind. */
