@@ -165,6 +165,8 @@ export class DocumentForm<
     if (copied)
       lines.fill(copied.items.map((line) => ({ ...line, id: undefined, time_entry_id: null, cost_bill_id: null })));
     else lines.fill(stored && (options.linesOf ? await options.linesOf(stored) : stored.items));
+    // What is written today is worth what its currency is worth today.
+    if (copied && this.currency && this.currency.code !== 'USD') await this.currency.update(false);
     this.begin();
   }
 

@@ -71,7 +71,8 @@ function readMoney(fields: Record<string, unknown>, stored: DocumentRow | null):
   if (given === undefined && fields.exchange_rate === undefined && stored) return money;
   const currency = (readText(given) ?? stored?.currency ?? 'USD').toUpperCase();
   if (!/^[A-Z]{3}$/.test(currency)) throw badRequest('A currency has three letters, such as USD');
-  const asked = isEmptyField(fields.exchange_rate) ? (stored?.exchange_rate ?? null) : fields.exchange_rate;
+  const known = currency === (stored?.currency || 'USD') ? (stored?.exchange_rate ?? null) : null;
+  const asked = isEmptyField(fields.exchange_rate) ? known : fields.exchange_rate;
   const rate = currency === 'USD' ? '1' : readDecimal(asked, { digits: 18, decimals: 10 });
   if (rate === null || !(Number(rate) > 0)) throw badRequest(`How many ${currency} one US dollar buys is missing`);
   return { ...money, currency, exchange_rate: rate };

@@ -8,6 +8,7 @@ import type { Runner, Transaction } from '../../frame/server/database.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
 import { requireOwn } from '../../frame/server/rows.ts';
+import { getTaxCodeTotalRate } from '../../tax/server/tax-split.ts';
 import { isTextLine, lineTypeOf } from '../common/line-types.ts';
 import type { DocumentTotals } from '../common/totals.ts';
 import { namedRecords } from './document-header.ts';
@@ -78,8 +79,8 @@ function keepAmount(line: DocumentLine, stored: DocumentLine | undefined): void 
 }
 
 /**
- * Refuses products, accounts and other records of others. A line takes its product's name where it has no text, and is
- * untaxed where the product is and the line says nothing of its tax.
+ * Refuses products, accounts and other records of others. A line takes its product's name where it has no text. It takes
+ * the rate of its own tax code, and is untaxed where its product is, unless it says something else of its tax.
  */
 export async function completeLines(
   client: Runner,
@@ -89,6 +90,9 @@ export async function completeLines(
 ): Promise<void> {
   const references = { account_id: 'accounts', product_id: 'products', ...kind.references };
   await requireOwn(client, companyId, namedRecords(lines, references));
+  for (const line of lines)
+    if (line.id === null && line.line_type === 'item' && line.tax_rate === null && line.tax_code_id)
+      line.tax_rate = String(await getTaxCodeTotalRate(client, companyId, line.tax_code_id as number));
   const unclear = lines.filter((line) => line.product_id && (line.description === null || line.tax_rate === null));
   if (unclear.length === 0) return;
   const { rows } = await client.query<{ id: number; name: string; is_taxable: boolean }>(

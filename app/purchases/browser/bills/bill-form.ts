@@ -130,8 +130,6 @@ export interface PreparedBill extends Partial<Omit<BillDetail, 'items'>> {
 /** Opens the form for a new bill that a template fills. */
 export async function openPreparedBill(bill: PreparedBill): Promise<boolean> {
   if (!(await form.open({ copied: bill as BillDetail, date: bill.bill_date }))) return false;
-  // Its rate is that of today.
-  if (form.currency!.code !== 'USD') await form.currency!.update(false);
   terms.dueDate.value = bill.due_date;
   terms.dueDate.dispatchEvent(new Event('change'));
   return true;

@@ -150,8 +150,6 @@ export interface PreparedInvoice extends Partial<Omit<InvoiceDetail, 'items'>> {
 /** Opens the form for a new invoice that a template fills. */
 export async function openPreparedInvoice(invoice: PreparedInvoice): Promise<boolean> {
   if (!(await form.open({ copied: invoice as InvoiceDetail, isFromTemplate: true }))) return false;
-  // Its rate is that of today.
-  if (form.currency!.code !== 'USD') await form.currency!.update(false);
   terms.invoiceDate.value = invoice.invoice_date;
   terms.dueDate.value = invoice.due_date;
   terms.dueDate.dispatchEvent(new Event('change'));

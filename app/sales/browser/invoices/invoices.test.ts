@@ -212,6 +212,11 @@ test('the price in the currency of the invoice counts, and no rate is ever taken
   await page.getByText('Copy to: books@cafe.example').waitFor();
   await button('Cancel').last().click();
   assert.deepEqual(await readBalances(books.companyId), { Receivable: 200, Sales: 200 });
+
+  // What is billed again is worth what a euro is worth today.
+  await view.locator('button', { hasText: 'Copy' }).click();
+  await page.getByText('1 USD = 0.800000 EUR').waitFor();
+  assert.deepEqual([await text('invoiceTotal'), await text('invoiceDollarTotal')], ['€150.00', '$187.50']);
 });
 
 test('many customers are billed at once; whoever is ticked stays in sight', async () => {

@@ -83,6 +83,23 @@ test('a euro invoice is booked in dollars, and its last cent goes to the largest
     'Accounts Receivable': 33.34,
     'Sales Revenue': 33.34,
   });
+  // A rate belongs to its currency.
+  const path = `/api/invoices/${saved.body.id}`;
+  assert.equal((await books.put(path, { currency: 'GBP' })).status, 400);
+  assert.equal((await books.put(path, { currency: 'EUR', notes: 'Paid on arrival' })).status, 200);
+  assert.equal((await readBalances(books.companyId))['Sales Revenue'], 33.34);
+});
+
+test('a line that only names its tax code bears the rate of that code', async () => {
+  const { books, invoice } = await shop();
+  const code = async (code: string, rate: number) =>
+    (await books.post('/api/tax-codes', { code, name: code, components: [{ name: code, rate }] })).body.id as number;
+  const items = [
+    { description: 'Room', unit_price: 100 },
+    { description: 'Minibar', unit_price: 10, tax_code_id: await code('DRINKS', 20) },
+  ];
+  const saved = await invoice({ tax_code_id: await code('ROOMS', 7), items });
+  assert.equal(saved.body.total_amount, '119.00');
 });
 
 test('numbers follow the largest that ends in a counter, and are given once', async () => {
