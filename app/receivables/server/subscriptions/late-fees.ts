@@ -2,7 +2,7 @@
 // invoice of its own.
 
 import { todayLocal } from '../../../frame/common/local-dates.ts';
-import { centsToDecimal, sumPercentages, toCents } from '../../../frame/common/money.ts';
+import { centsToDecimal, multiplyCents, sumPercentages, toCents } from '../../../frame/common/money.ts';
 import { actAs } from '../../../frame/server/audit.ts';
 import { query } from '../../../frame/server/database.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
@@ -111,7 +111,9 @@ async function chargeFee(fee: DueFee): Promise<void> {
   });
 }
 
-function feeCentsOf({ late_fee_type, late_fee_amount, open }: DueFee): number {
-  if (late_fee_type === 'flat') return toCents(late_fee_amount)!;
+/** In the currency of the invoice, as the installments of a plan are. The terms of all invoices name US dollars. */
+function feeCentsOf({ late_fee_type, late_fee_amount, open, installment_id, exchange_rate }: DueFee): number {
+  if (late_fee_type === 'flat')
+    return multiplyCents(toCents(late_fee_amount)!, installment_id === null ? (exchange_rate ?? 1) : 1);
   return sumPercentages([{ cents: toCents(open)!, percent: late_fee_amount }]);
 }

@@ -120,7 +120,8 @@ test('what Stripe bills and collects is read back once, and Stripe hears of ever
   await addGateways(books);
   const seconds = (date: string) => Math.floor(Date.parse(`${date}T12:00:00`) / 1000);
   const period = { current_period_start: seconds(today), current_period_end: seconds(addMonths(today, 1)) };
-  const stripe = gateways.add('sub', { status: 'active', items: { data: [period] }, cancel_at_period_end: false });
+  const terms = { status: 'active', items: { data: [period] }, cancel_at_period_end: false };
+  const stripe = gateways.add('sub', { ...terms, currency: 'usd' });
   const bill = (status: string) =>
     gateways.add('in', {
       status,
@@ -139,7 +140,11 @@ test('what Stripe bills and collects is read back once, and Stripe hears of ever
   };
   const first = bill('paid');
   const charge = collect(first);
-  const id = await subscribe(await member('Ann'), await plan(), today, {
+  const [customer_id, plan_id] = [await member('Ann'), await plan()];
+  const { id: gateway_subscription_id } = gateways.add('sub', { ...terms, currency: 'eur' });
+  const inEuros = { customer_id, plan_id, start_date: today, gateway_subscription_id };
+  await expectRefusal(books.post('/api/subscriptions', inEuros), 400, /this one is in EUR$/);
+  const id = await subscribe(customer_id, plan_id, today, {
     payment_method: 'stripe',
     gateway_subscription_id: stripe.id,
   });
@@ -181,9 +186,9 @@ test('being late costs once, by the terms or by the installments of a plan', asy
     late_fee_amount: 1.5,
   });
   await query("UPDATE payment_terms SET created_at = now() - interval '60 days'");
-  const bill = async (ageDays: number, payment_terms: string) => {
+  const bill = async (ageDays: number, payment_terms: string, fields: object = {}) => {
     const [invoice_date, due_date] = [addDays(today, -ageDays), addDays(today, 10 - ageDays)];
-    const invoice = { customer_id, invoice_date, due_date, payment_terms, items: [{ unit_price: 200 }] };
+    const invoice = { customer_id, invoice_date, due_date, payment_terms, items: [{ unit_price: 200 }], ...fields };
     return (await books.post('/api/invoices', invoice)).body.id as number;
   };
   await bill(14, 'Net 10');
@@ -206,4 +211,10 @@ test('being late costs once, by the terms or by the installments of a plan', asy
   await processLateFees();
   const fees = (await invoices()).map((invoice) => invoice.total_amount).slice(5);
   assert.deepEqual(fees, ['3.00', '5.00', '5.00']);
+
+  // Terms name dollars, whatever the invoice is in.
+  await query("UPDATE payment_terms SET late_fee_type = 'flat', late_fee_amount = 25");
+  await bill(14, 'Net 10', { currency: 'JPY', exchange_rate: 150 });
+  await processLateFees();
+  assert.equal((await invoices()).at(-1).total_amount, '3750.00');
 });

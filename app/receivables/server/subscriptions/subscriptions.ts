@@ -51,8 +51,11 @@ export async function createSubscription(companyId: number, actor: Actor, body: 
   const gateway_subscription_id = readText(fields.gateway_subscription_id);
   if (fields.payment_method === 'stripe' && !gateway_subscription_id)
     throw badRequest('Enter the id of the subscription at Stripe. It begins with "sub_".');
-  if (gateway_subscription_id)
-    await askStripe(companyId, (client) => client.subscriptions.retrieve(gateway_subscription_id));
+  if (gateway_subscription_id) {
+    const { currency } = await askStripe(companyId, (client) => client.subscriptions.retrieve(gateway_subscription_id));
+    if (currency !== 'usd')
+      throw badRequest(`Subscriptions are billed in US dollars here, and this one is in ${currency.toUpperCase()}`);
+  }
   return saveOnce(companyId, body, async (client) => {
     const customer_id = readId(fields.customer_id) ?? 0;
     await requireOwn(client, companyId, { customers: [customer_id] });
