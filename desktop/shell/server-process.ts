@@ -118,11 +118,12 @@ export class ServerProcess {
     const { platform, settings, database } = this.#shell;
     const { runtime, runtimeEnvironment } = platform.program;
     // The program's own folder can't be written to.
-    const logFolder = join(platform.folders.userData, 'logs');
+    const { userData } = platform.folders;
     const child = spawn(runtime, [script], {
       cwd: dirname(script),
       env: {
-        LOG_FOLDER: logFolder,
+        LOG_FOLDER: join(userData, 'logs'),
+        NODE_COMPILE_CACHE: join(userData, 'compiled'),
         ...database.serverEnvironment,
         ...runtimeEnvironment,
         PORT: String(settings.serverPort),
