@@ -54,19 +54,37 @@ export async function computeFingerprint(
 /** Products of two remainders fit into 64 bits. */
 const modulus = 2_147_483_647;
 
-/** By account and the first of these days that a line counts for. */
-const sumLines = (condition: string) => `
-  SELECT account_id, width_bucket(line.transaction_date, $2::date[]) AS piece,
-    sum(((line.debit - line.credit) * 100)::bigint % ${modulus} * (hashint8extended(
-      (line.transaction_date - DATE '2000-01-01')::bigint,
-      COALESCE(line.class_id, 0)::bigint * 4294967296 + COALESCE(line.location_id, 0)) % ${modulus})) AS sum
-  FROM transaction_entries line ${condition} AND line.transaction_date < $3
+/** Of `line`: each amount as often as its day, class and location say. */
+const weightedSum = (tags: string) => `(sum(((line.debit - line.credit) * 100)::bigint % ${modulus} * (hashint8extended(
+  (line.transaction_date - DATE '2000-01-01')::bigint, ${tags}) % ${modulus})) % ${modulus})::integer`;
+
+const tagsOfLine = 'COALESCE(line.class_id, 0)::bigint * 4294967296 + COALESCE(line.location_id, 0)';
+
+/** Account by account the index finds the lines, and answers by itself where the company has no tags. */
+const linesStatement = (tags: string) => `
+  SELECT account.id AS account_id, piece::integer, line.sum
+  FROM accounts account
+  CROSS JOIN unnest($2::date[], $3::date[]) WITH ORDINALITY AS days (first_day, last_day, piece)
+  CROSS JOIN LATERAL (
+    SELECT ${weightedSum(tags)} AS sum FROM transaction_entries line
+    WHERE account_id = account.id AND transaction_date BETWEEN first_day AND last_day
+  ) line
+  WHERE account.company_id = $1 AND line.sum IS NOT NULL`;
+
+const closingsStatement = `
+  SELECT account_id, piece::integer, ${weightedSum(tagsOfLine)} AS sum
+  FROM transactions entry
+  JOIN unnest($2::date[], $3::date[]) WITH ORDINALITY AS days (first_day, last_day, piece)
+    ON entry.transaction_date BETWEEN first_day AND last_day
+  JOIN transaction_entries line ON line.transaction_id = entry.id
+  WHERE entry.company_id = $1 AND entry.transaction_type = 'Year-End Close'
   GROUP BY account_id, piece`;
 
+/** Of the lines of an account that count for the first time on a day, the first of which is 1. */
 interface LineSum {
   account_id: number;
   piece: number;
-  sum: string;
+  sum: number;
 }
 
 /**
@@ -75,31 +93,38 @@ interface LineSum {
  */
 async function digestJournal(client: Runner, companyId: number, days: readonly string[]): Promise<Map<string, string>> {
   const sorted = [...new Set(days)].sort();
-  const ends = sorted.map((day) => addDays(day, 1));
-  const params = [companyId, ends, ends.at(-1)];
-  const { rows: lines } = await client.query<LineSum>(sumLines('WHERE line.company_id = $1'), params);
+  const starts = ['-infinity', ...sorted.slice(0, -1).map((day) => addDays(day, 1))];
+  const params = [companyId, starts, sorted];
+  const tags = (await hasTags(client, companyId)) ? tagsOfLine : '0';
+  const { rows: lines } = await client.query<LineSum>(linesStatement(tags), params);
   // What a closing carried into equity was there before.
-  const closing = `JOIN transactions entry ON entry.id = line.transaction_id
-    WHERE entry.company_id = $1 AND entry.transaction_type = 'Year-End Close'`;
-  const { rows: closings } = await client.query<LineSum>(sumLines(closing), params);
+  const { rows: closings } = await client.query<LineSum>(closingsStatement, params);
   const { rows: accounts } = await client.query<{ id: number; account_type: string }>(
-    'SELECT id, account_type FROM accounts WHERE id = ANY ($1) ORDER BY id',
-    [[...new Set(lines.map(({ account_id }) => account_id))]],
+    'SELECT id, account_type FROM accounts WHERE company_id = $1 ORDER BY id',
+    [companyId],
   );
+  const news = Map.groupBy([...lines, ...closings.map((line) => ({ ...line, sum: -line.sum }))], ({ piece }) => piece);
+  const sums = new Map<number, number>();
   return new Map(
     sorted.map((day, index) => {
-      const sums = new Map<number, bigint>();
-      const add = ({ account_id, piece, sum }: LineSum, sign: bigint) =>
-        piece <= index && sums.set(account_id, (sums.get(account_id) ?? 0n) + BigInt(sum) * sign);
-      for (const line of lines) add(line, 1n);
-      for (const line of closings) add(line, -1n);
+      for (const { account_id, sum } of news.get(index + 1) ?? [])
+        sums.set(account_id, (sums.get(account_id) ?? 0) + sum);
       const held = accounts.flatMap(({ id, account_type }) => {
-        const rest = (sums.get(id) ?? 0n) % BigInt(modulus);
-        return rest === 0n ? [] : [[id, account_type, String(rest < 0n ? rest + BigInt(modulus) : rest)]];
+        const rest = (sums.get(id) ?? 0) % modulus;
+        return rest === 0 ? [] : [[id, account_type, String(rest < 0 ? rest + modulus : rest)]];
       });
       return [day, digest(held)];
     }),
   );
+}
+
+async function hasTags(client: Runner, companyId: number): Promise<boolean> {
+  const { rows } = await client.query<{ has_tags: boolean }>(
+    `SELECT EXISTS (SELECT FROM classes WHERE company_id = $1)
+       OR EXISTS (SELECT FROM tracking_locations WHERE company_id = $1) AS has_tags`,
+    [companyId],
+  );
+  return rows[0]!.has_tags;
 }
 
 const digest = (content: unknown) => hash('sha256', JSON.stringify(content), 'base64url');
@@ -121,6 +146,10 @@ async function digestPayments(
   return new Map(sorted.map((day, index) => [day, digest(String(sumUntil(index)))]));
 }
 
+/** In the order of the index: there are few days, and finding the place of each document among the asked ones takes longer. */
+const sumOfDay = (date: string) => `sum(hashint8extended((total_amount * 100)::bigint,
+  (${date} - DATE '2000-01-01')::bigint * 1048576 + (COALESCE(due_date, ${date}) - ${date})))`;
+
 /** Invoices and bills that somebody owes. When they are paid is no news: agings show the day that they are of. */
 async function digestDocuments(
   client: Runner,
@@ -129,16 +158,15 @@ async function digestDocuments(
 ): Promise<Map<string, string>> {
   const sorted = [...new Set(days)].sort();
   const { rows } = await client.query<{ type: string; piece: number; sum: string }>(
-    `SELECT type, width_bucket(date, $2::date[]) AS piece, sum(hashint8extended((total * 100)::bigint,
-       (date - DATE '2000-01-01')::bigint * 1048576 + (COALESCE(due_date, date) - date))) AS sum
+    `SELECT type, width_bucket(date, $2::date[]) AS piece, sum(sum) AS sum
      FROM (
-       SELECT 'invoice' AS type, invoice_date AS date, due_date, total_amount AS total
-       FROM invoices WHERE company_id = $1 AND ${isOwedSql()}
+       SELECT 'invoice' AS type, invoice_date AS date, ${sumOfDay('invoice_date')} AS sum
+       FROM invoices WHERE company_id = $1 AND invoice_date < $3 AND ${isOwedSql()} GROUP BY invoice_date
        UNION ALL
-       SELECT 'bill', bill_date, due_date, total_amount
-       FROM bills WHERE company_id = $1 AND (status = 'paid' OR ${isPayableSql()})
+       SELECT 'bill', bill_date, ${sumOfDay('bill_date')}
+       FROM bills WHERE company_id = $1 AND bill_date < $3 AND (status = 'paid' OR ${isPayableSql()}) GROUP BY bill_date
      ) document
-     WHERE date < $3 GROUP BY type, piece`,
+     GROUP BY type, piece`,
     [companyId, sorted.map((day) => addDays(day, 1)), addDays(sorted.at(-1) ?? '1900-01-01', 1)],
   );
   return new Map(

@@ -15,14 +15,15 @@ const snapshots = new AsyncLocalStorage<OpenSnapshot>();
  * snapshot that is open around them. So whoever puts several reports beside each other runs them in one of these.
  *
  * They go through much at once: sorting and joining stay in memory, single entries are looked up in the indexes, and no
- * statement is compiled for longer than it runs.
+ * statement is compiled for longer than it runs, or waits for further processes of the database for longer than they help.
  */
 export function reportSnapshot<T>(work: (client: Runner) => Promise<T>): Promise<T> {
   const around = snapshots.getStore();
   if (around && !around.isOver) return joinSnapshot(around, work);
   return readSnapshot(async (client) => {
     await client.query(
-      `SELECT set_config('work_mem', '64MB', TRUE), set_config('random_page_cost', '1.1', TRUE), set_config('jit', 'off', TRUE)`,
+      `SELECT set_config('work_mem', '64MB', TRUE), set_config('random_page_cost', '1.1', TRUE),
+         set_config('jit', 'off', TRUE), set_config('parallel_setup_cost', '10000', TRUE)`,
     );
     return runWithin(client, work);
   });
