@@ -20,12 +20,18 @@ const paidLines = (ofLine = '', ofEntry = '') => `
   WHERE account_id IN ${payables} AND line.entity_type IS NULL AND entry.entity_type = 'vendor' ${ofEntry}
     AND ${isOfNoBillSql}`;
 
-/** What bills got of entries, in US dollars. Money for a bill of a later day was still unapplied. */
-const usedAmounts = (asOf: AsOf = 'NULL') => `
-  SELECT payment.transaction_id, bill.vendor_id, COALESCE(base_amount, amount) AS amount
-  FROM bill_payments payment JOIN bills bill ON bill.id = payment.bill_id
-  WHERE payment.company_id = $1 AND payment.transaction_id IS NOT NULL
-    AND (${asOf}::date IS NULL OR bill_date <= ${asOf})`;
+/**
+ * What bills got of entries, in US dollars. Money for a bill of a later day was still unapplied, and so was a credit, which has
+ * an entry for each use.
+ */
+const usedAmounts = (asOf: AsOf = 'NULL', narrowed = '') => {
+  const ofBills = `JOIN bills bill ON bill.id = use.bill_id
+    WHERE use.company_id = $1 AND use.transaction_id IS NOT NULL AND (${asOf}::date IS NULL OR bill_date <= ${asOf}) ${narrowed}`;
+  return `
+    SELECT use.transaction_id, bill.vendor_id, COALESCE(base_amount, amount) AS amount FROM bill_payments use ${ofBills}
+    UNION ALL
+    SELECT use.transaction_id, bill.vendor_id, amount FROM vendor_credit_applications use ${ofBills}`;
+};
 
 /** Few entries have something left: only these are looked at more closely. */
 const unappliedSql = (lines: string, used: string, asOf: AsOf = 'NULL') => `
@@ -45,10 +51,9 @@ const unappliedSql = (lines: string, used: string, asOf: AsOf = 'NULL') => `
   ) waiting
   JOIN transactions entry ON entry.id = waiting.transaction_id
   WHERE NOT entry.is_voided
-    -- Vendor credits of this system are used up by entries of their own; an imported one is money that waits.
-    AND (entry.import_batch_id IS NOT NULL
+    -- Of vendor credits only those are money that waits that were imported, or put on a bill of a later day.
+    AND (entry.import_batch_id IS NOT NULL OR entry.owner_type = 'vendor credit'
       OR COALESCE(entry.transaction_type, '') NOT IN ('Bill', 'Vendor Credit', 'Vendor Refund'))
-    AND NOT EXISTS (SELECT FROM vendor_credit_applications WHERE transaction_id = entry.id)
     -- A transfer that came back has paid the vendor nothing.
     AND NOT EXISTS (
       SELECT FROM bank_transfers transfer JOIN transactions reversal ON reversal.id = reversal_transaction_id
@@ -64,11 +69,11 @@ export function unappliedVendorPaymentsAllSql(asOf: AsOf = 'NULL'): string {
 /** The same for the vendor $2. */
 export const UNAPPLIED_VENDOR_PAYMENTS_SQL = unappliedSql(
   paidLines('AND line.entity_id = $2', 'AND entry.entity_id = $2'),
-  `${usedAmounts()} AND bill.vendor_id = $2`,
+  usedAmounts('NULL', 'AND bill.vendor_id = $2'),
 );
 
 /** The same for one entry, $2. */
 export const unappliedOfEntrySql = unappliedSql(
   paidLines('AND transaction_id = $2', 'AND entry.id = $2'),
-  `${usedAmounts()} AND payment.transaction_id = $2`,
+  usedAmounts('NULL', 'AND use.transaction_id = $2'),
 );

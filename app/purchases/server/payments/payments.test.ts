@@ -200,13 +200,15 @@ test('a credit pays bills and is paid back, each with its share of the tax; good
 
   // Credits and money in one payment; credits alone need no account.
   const plain = await credit({ credit_number: 'CN-2', amount: 30 });
-  const third = await bill(40);
+  const third = await bill(40, { bill_date: '2026-03-25' });
   const paid = await pay({
     amount: 20,
     allocations: [{ bill_id: third, amount: 20 }],
     credit_applications: [{ credit_id: plain.id, bill_id: third, amount: 20 }],
   });
   assert.deepEqual([paid.status, await state(third)], [201, [40, 'paid']], JSON.stringify(paid.body));
+  // Before the bill's own day both were still the vendor's.
+  await balances();
   const refund = { amount: 4, refund_date: '2026-03-30', deposit_to_account_id: bank };
   assert.equal((await books.post(`/api/vendor-credits/${plain.id}/refund`, { ...refund, amount: 11 })).status, 400);
   assert.equal((await books.post(`/api/vendor-credits/${plain.id}/refund`, refund)).body.remaining_amount, '6.00');

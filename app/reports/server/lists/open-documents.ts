@@ -287,7 +287,8 @@ async function readUnusedMoney(client: Runner, companyId: number, asOfDate: stri
 async function readUnappliedPayments(client: Runner, companyId: number, asOfDate: string): Promise<AgedBill[]> {
   const { rows } = await client.query<AgedBill>(
     `SELECT NULL AS "billId", transaction_id AS "transactionId", vendor_id AS "vendorId", vendor_name AS "vendorName",
-       concat_ws(' ', 'Unapplied payment', reference_number) AS "billNumber", transaction_date AS "billDate", NULL AS "dueDate",
+       concat_ws(' ', CASE transaction_type WHEN 'Vendor Credit' THEN 'Unapplied credit' ELSE 'Unapplied payment' END,
+         reference_number) AS "billNumber", transaction_date AS "billDate", NULL AS "dueDate",
        0 AS "daysOverdue", -unapplied::float8 AS "amountDue"
      FROM (${unappliedVendorPaymentsAllSql('$2::date')}) payment JOIN vendors ON vendors.id = vendor_id
      ORDER BY transaction_date, transaction_id`,
