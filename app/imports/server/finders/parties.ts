@@ -39,6 +39,9 @@ export interface PartyFinder {
   findNamed(name: string, type: string, side: PartyType | null): { kind: PartyType; id: number } | null;
 }
 
+/** What somebody earns is known to few; the checks of other products name it openly. */
+export const isPay = (type: string): boolean => /^(pay ?check|payroll)\b/i.test(type);
+
 const purchases = /bill|check|expense|vendor|credit card|^credit$/i;
 
 export async function readPartyFinder(client: Runner, companyId: number): Promise<PartyFinder> {
@@ -61,6 +64,8 @@ export async function readPartyFinder(client: Runner, companyId: number): Promis
   return {
     find,
     findNamed(name, type, side) {
+      // Some employees are vendors as well, whose page shows everybody what they were paid for.
+      if (isPay(type) && !side) return null;
       const kinds: PartyType[] = side ? [side] : purchases.test(type) ? ['vendor', 'customer'] : ['customer', 'vendor'];
       for (const kind of kinds) {
         const id = find(kind, name);

@@ -7,7 +7,7 @@ import type { Posting } from '../../../ledger/server/journal/posting.ts';
 import type { SourceLine, SourceTransaction } from '../../common/transaction-rows.ts';
 import { type AccountFinder, type KnownAccount, suspenseTag } from '../finders/accounts.ts';
 import type { ClassFinder } from '../finders/classes.ts';
-import type { PartyFinder, PartyType } from '../finders/parties.ts';
+import { isPay, type PartyFinder, type PartyType } from '../finders/parties.ts';
 
 export interface HistoryBooks {
   companyId: number;
@@ -112,9 +112,6 @@ function entryLine(books: HistoryBooks, transaction: SourceTransaction, line: Pl
     ...partyFields(books, transaction, name, line.at),
   };
 }
-
-/** What somebody earns is known to few; the checks of other products name it openly. */
-const isPay = (type: string): boolean => /^(pay ?check|payroll)\b/i.test(type);
 
 const isSale = (type: string): boolean => /^(invoice|sales receipt|credit memo|refund( receipt)?)$/i.test(type);
 

@@ -49,6 +49,8 @@ test('whoever may not see a paycheck of the history neither changes nor copies i
     row('Business Checking', '', '3703.32'),
     row('Sales Tax Payable', '', '617.77', 'Federal Withholding'),
   ];
+  // She also sells to the company.
+  const vendor = (await books.post('/api/vendors', { vendorName: 'Ada Quillfeather' })).body.id;
   const { fileId } = await send('parse-transactions', 'history.csv', journalExport([], rows));
   assert.equal((await run('execute-phase3', { fileId })).imported, 1);
   const list = async (reader: typeof books) => (await reader.get('/api/transactions')).body.transactions as any[];
@@ -60,6 +62,7 @@ test('whoever may not see a paycheck of the history neither changes nor copies i
   const bulk = (operation: string) => ({ operation, transactionIds: [paycheck.id] });
   const seen = (await clerk.get(path)).body;
   assert.match(seen.owner_refusal, /pays employees/);
+  assert.deepEqual((await clerk.get(`/api/vendors/${vendor}/transactions`)).body, []);
   for (const attempt of [
     clerk.post('/api/transactions/bulk', bulk('Duplicate Selected')),
     clerk.post('/api/transactions/bulk', bulk('Delete Selected')),
