@@ -139,7 +139,8 @@ test('what is unlike anything before is flagged, but neither money that comes ba
   await entry(inDays(-4), usual, 4322, { ...party, transaction_type: 'Vendor Refund' });
   const fine = await entry(inDays(-3), await create(fines), 1234);
   await entry(inDays(-3), await create(bonuses), 5432, { owner: { type: payrollOwner, id: 1 } });
-  const found = (await keys()).filter((key) => /^(rare|outlier)/.test(key));
+  await entry(inDays(-3), usual, 90_000, { transaction_type: 'Check', owner: { type: payrollOwner, id: 2 } });
+  const found = (await keys()).filter((key) => /^(rare|outlier|round)/.test(key));
   const { transaction_id } = await done(books.get(`/api/bills/${large.id}`));
   assert.deepEqual(
     found.map((key) => key.split(':').slice(0, 2).join(':')),

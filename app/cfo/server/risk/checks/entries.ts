@@ -36,7 +36,7 @@ export const roundNumbers: Check = async ({ client, companyId, window, materiali
     `SELECT id, transaction_type, transaction_date, total_amount AS amount, ${mainAccountSql} AS account_id
      FROM transactions entry
      WHERE company_id = $1 AND transaction_date BETWEEN $2 AND $3 AND total_amount >= $4 AND total_amount % 1000 = 0
-       AND ${isLookedAtSql} AND COALESCE(transaction_type, '') NOT IN ${otherwiseRound}
+       AND ${isLookedAtSql} AND COALESCE(transaction_type, '') NOT IN ${otherwiseRound} AND public_amount IS NULL
      ORDER BY total_amount DESC, id`,
     [companyId, addDays(window.from, -365), window.to, materiality],
   );
