@@ -88,7 +88,7 @@ export const partyRoutes: Route[] = [
     path: '/api/vendors',
     handle: async (call) => {
       if (call.query.brief === 'true') return answerBrief(call, vendorKind);
-      const page = await readVendors(database, call.companyId, filterOf(call), pagingOf(call));
+      const page = await readSnapshot((client) => readVendors(client, call.companyId, filterOf(call), pagingOf(call)));
       return page.pagination ? page : page.vendors;
     },
   },

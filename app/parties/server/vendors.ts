@@ -8,40 +8,44 @@ import type { Runner } from '../../frame/server/database.ts';
 import { type Paging, paginationOf } from '../../frame/server/paging.ts';
 import { readId } from '../../frame/server/routes.ts';
 import type { Columns } from '../../frame/server/rows.ts';
+import { KeptFigures } from '../../ledger/server/journal/kept-figures.ts';
 import type { PartyTotals } from '../common/party-account.ts';
 import { vendorKind } from '../common/party-kinds.ts';
 import { contactColumns, type PartyFilter, type PartyRow, partyFilterSql, rangeOf } from './parties.ts';
 import { maskTaxNumber, taxNumberColumns } from './tax-numbers.ts';
 
 /**
- * By vendor, over the company as $1: what the payable account says, which is the open bills less payments that pay no bill
- * yet. Imported bills and payments may have no journal entry, and count by themselves; others stand for a line of one.
+ * By vendor, what the payable accounts $1 say: the open bills less payments that pay no bill yet. A line without a party
+ * belongs to its entry's vendor.
  */
-const owedSql = `
+const payableSql = `
   WITH payable AS MATERIALIZED (
     SELECT entity_type, entity_id, CASE WHEN entity_type IS NULL THEN transaction_id END AS transaction_id,
       sum(credit - debit) AS amount
-    FROM accounts account JOIN transaction_entries line ON line.account_id = account.id
-    WHERE account.company_id = $1 AND system_account_type = 'accounts_payable'
-    GROUP BY 1, 2, 3
+    FROM transaction_entries WHERE account_id = ANY ($1) GROUP BY 1, 2, 3
   )
-  SELECT vendor_id, sum(amount) AS balance, 0 AS overdue
+  SELECT vendor_id, sum(amount) AS balance
   FROM (
     SELECT entity_id AS vendor_id, amount FROM payable WHERE entity_type = 'vendor'
     UNION ALL
-    SELECT entry.entity_id, amount FROM payable JOIN transactions entry ON entry.id = payable.transaction_id
-    WHERE payable.entity_type IS NULL AND entry.entity_type = 'vendor'
-    UNION ALL
-    SELECT vendor_id, total_amount - amount_paid FROM bills
-    WHERE company_id = $1 AND transaction_id IS NULL AND journal_line_id IS NULL AND lower(status) NOT IN ('paid', 'void', 'voided', 'cancelled')
-    UNION ALL
-    SELECT vendor_id, payment.amount FROM bills bill JOIN bill_payments payment ON payment.bill_id = bill.id
-    WHERE bill.company_id = $1 AND bill.transaction_id IS NULL AND bill.journal_line_id IS NULL AND payment.transaction_id IS NOT NULL
-    UNION ALL
-    SELECT vendor_id, -payment.amount FROM bill_payments payment JOIN bills bill ON bill.id = payment.bill_id
-    WHERE payment.company_id = $1 AND payment.transaction_id IS NULL AND bill.transaction_id IS NOT NULL
+    SELECT (SELECT entity_id FROM transactions WHERE id = payable.transaction_id AND entity_type = 'vendor'), amount
+    FROM payable WHERE entity_type IS NULL
   ) owed
-  GROUP BY vendor_id`;
+  WHERE vendor_id IS NOT NULL GROUP BY vendor_id`;
+
+/**
+ * What those accounts don't know: imported bills and payments may have no journal entry, and count by themselves. Others
+ * stand for a line of one.
+ */
+const unpostedSql = `
+  SELECT vendor_id, total_amount - amount_paid AS balance, 0 AS overdue FROM bills
+  WHERE company_id = $1 AND transaction_id IS NULL AND journal_line_id IS NULL AND lower(status) NOT IN ('paid', 'void', 'voided', 'cancelled')
+  UNION ALL
+  SELECT vendor_id, payment.amount, 0 FROM bills bill JOIN bill_payments payment ON payment.bill_id = bill.id
+  WHERE bill.company_id = $1 AND bill.transaction_id IS NULL AND bill.journal_line_id IS NULL AND payment.transaction_id IS NOT NULL
+  UNION ALL
+  SELECT vendor_id, -payment.amount, 0 FROM bill_payments payment JOIN bills bill ON bill.id = payment.bill_id
+  WHERE payment.company_id = $1 AND payment.transaction_id IS NULL AND bill.transaction_id IS NOT NULL`;
 
 /** Holds for bills that count as owed. */
 export const isOwedBillSql = "lower(status) NOT IN ('void', 'voided', 'cancelled')";
@@ -101,21 +105,41 @@ interface VendorSums {
   overdue: number;
 }
 
+/** In cents, by vendor. */
+const keptPayables = new KeptFigures<ReadonlyMap<number, number>>(50);
+
 /** Joined to the vendors here: PostgreSQL can't know how many rows the sums have, and would compare each with each. */
 async function readSums(client: Runner, companyId: number): Promise<Map<number, VendorSums>> {
-  const { rows } = await client.query<VendorSums & { vendor_id: number }>(
-    `SELECT vendor_id, sum(balance)::float8 AS balance, sum(overdue)::float8 AS overdue
+  const payables = await keptPayables.read(client, companyId, null, () => sumPayables(client, companyId));
+  const { rows } = await client.query<{ vendor_id: number; balance: string; overdue: string }>(
+    `SELECT vendor_id, sum(balance) AS balance, COALESCE(sum(overdue), 0) AS overdue
      FROM (
-       (${owedSql})
+       ${unpostedSql}
        UNION ALL
-       SELECT vendor_id, 0, sum(${billBalanceSql}) FROM bills
+       SELECT vendor_id, 0, ${billBalanceSql} FROM bills
        WHERE company_id = $1 AND due_date < $2 AND status <> 'paid' AND ${isOwedBillSql}
-       GROUP BY vendor_id
      ) part
      WHERE vendor_id IS NOT NULL GROUP BY vendor_id`,
     [companyId, todayLocal()],
   );
-  return new Map(rows.map(({ vendor_id, balance, overdue }) => [vendor_id, { balance, overdue }]));
+  const sums = new Map([...payables].map(([id, cents]) => [id, { balance: centsToNumber(cents), overdue: 0 }]));
+  for (const { vendor_id, balance, overdue } of rows) {
+    const cents = (payables.get(vendor_id) ?? 0) + toCents(balance)!;
+    sums.set(vendor_id, { balance: centsToNumber(cents), overdue: centsToNumber(toCents(overdue)!) });
+  }
+  return sums;
+}
+
+async function sumPayables(client: Runner, companyId: number): Promise<Map<number, number>> {
+  const accounts = await client.query<{ id: number }>(
+    "SELECT id FROM accounts WHERE company_id = $1 AND system_account_type = 'accounts_payable'",
+    [companyId],
+  );
+  // Told which accounts they are, PostgreSQL knows how many lines to expect.
+  const { rows } = await client.query<{ vendor_id: number; balance: string }>(payableSql, [
+    accounts.rows.map((account) => account.id),
+  ]);
+  return new Map(rows.map(({ vendor_id, balance }) => [vendor_id, toCents(balance)!]));
 }
 
 /**

@@ -4,8 +4,8 @@ import { database } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { isReconcilableSql } from '../../common/account-types.ts';
 import type { JournalView } from '../journal/journal-view.ts';
+import { keptCounts } from '../journal/kept-figures.ts';
 import { lineNameSql, partyNameSql } from './journal-read.ts';
-import { countOnce } from './kept-counts.ts';
 
 /** As the page sends them; an empty text sets no condition. */
 export interface EntryFilters {
@@ -84,7 +84,7 @@ export async function findEntries(
   const isLast = transactions.length < limit && (transactions.length > 0 || offset === 0);
   const totalCount = isLast
     ? offset + transactions.length
-    : await countOnce(database, companyId, [counts, values], count);
+    : await keptCounts.read(database, companyId, [counts, values], count);
   return { transactions, totalCount };
 }
 

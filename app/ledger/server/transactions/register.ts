@@ -7,9 +7,9 @@ import { notFound } from '../../../frame/server/refusal.ts';
 import { DEBIT_INCREASE_TYPES_SQL, isDebitIncreaseType } from '../../common/account-types.ts';
 import type { RegisterLine } from '../../common/register-line.ts';
 import type { JournalView } from '../journal/journal-view.ts';
+import { keptCounts } from '../journal/kept-figures.ts';
 import { partyNameSql } from './journal-read.ts';
 import { entriesWithText, textPattern } from './journal-search.ts';
-import { countOnce } from './kept-counts.ts';
 
 export interface RegisterFilters {
   dateFrom?: string;
@@ -161,7 +161,7 @@ async function findLines(
   return {
     ids: rows.map((line) => line.id),
     // Lines are marked as reconciled without a change of the journal.
-    totalCount: await (filters.hideReconciled ? count() : countOnce(client, companyId, [found, values], count)),
+    totalCount: await (filters.hideReconciled ? count() : keptCounts.read(client, companyId, [found, values], count)),
   };
 }
 

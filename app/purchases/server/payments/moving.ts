@@ -4,6 +4,7 @@ import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../../fr
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
+import { invalidateReportCache } from '../../../ledger/server/journal/balances.ts';
 import { unappliedOfEntrySql } from '../../../parties/server/unapplied-payments.ts';
 import type { ChangedBill, UnappliedPayment } from '../../common/bill-payments.ts';
 import { type HeldBill, holdBills, isForeign, type PaymentHeader, priceAllocations } from './allocations.ts';
@@ -36,12 +37,13 @@ export async function releasePayment(
   const [changed] = await deleteAllocations(client, companyId, [allocation]);
   await settleOwner(client, companyId, transactionId);
   // Older entries may name nobody: the money must not be lost with the bill.
-  await client.query(
+  const named = await client.query(
     `UPDATE transactions SET entity_type = 'vendor', entity_id = $2, updated_at = now()
      WHERE id = $1 AND entity_type IS NULL
        AND NOT EXISTS (SELECT FROM transaction_entries WHERE transaction_id = $1 AND entity_type = 'vendor')`,
     [transactionId, bill.vendor_id],
   );
+  if (named.rowCount > 0) await invalidateReportCache(companyId, client);
   audit(client, author, transactionId, `${formatMoney(centsOf(allocation))} taken off bill ${bill.bill_number}`);
   return { unapplied_amount: centsToNumber(centsOf(allocation)), transaction_id: transactionId, bill: changed! };
 }
