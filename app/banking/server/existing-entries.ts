@@ -17,6 +17,8 @@ export interface SoughtLine {
   cents: number;
   description: string;
   reference?: string | null;
+  /** Where its other side is to go: half of a transfer names the account of the other half. */
+  assignedAccountId?: number | null;
   /** Entries of which the user has said that they aren't this line. */
   rejectedIds?: readonly number[];
   /** Where it comes from, and which statement has brought it. */
@@ -118,7 +120,8 @@ const search = `
   )
   SELECT account_id, amount, statement.id AS statement_id, platform AS statement_type, entry.id AS transaction_id,
     transaction_date, transaction_type, entry.description, reference_number,
-    COALESCE(vendor_name, customer_name) AS party_name
+    COALESCE(vendor_name, customer_name) AS party_name,
+    ARRAY(SELECT account_id FROM transaction_entries WHERE transaction_id = entry.id) AS account_ids
   FROM free JOIN ${journalWithoutPay.entries} entry ON entry.id = transaction_id AND entry.company_id = $1
     LEFT JOIN qb_import_batches statement ON statement.id = import_batch_id AND bank_account_id = account_id
     LEFT JOIN vendors vendor ON entity_type = 'vendor' AND vendor.id = entity_id
@@ -126,7 +129,7 @@ const search = `
   WHERE is_free AND NOT is_voided AND NOT COALESCE(owner_type = ANY ($9::text[]), FALSE)
   ORDER BY free.id`;
 
-/** A check's number comes first, then the closest day, and on each day whoever names the same party. */
+/** A check's number comes first, then the same party or account, and of all these the closest day. */
 async function pairUp(
   lines: readonly SoughtLine[],
   candidates: readonly Candidate[],
@@ -148,7 +151,7 @@ async function pairUp(
     for (const entries of days.values())
       matches[place] ??= take(entries, 0.99, (entry) => writtenNumber(entry) === number && mayBe(line, entry));
   }
-  for (const { apart, hasSameWords, confidence } of grades)
+  for (const { apart, isAlike, confidence } of grades)
     for (const { line, place, days, day, number } of waiting) {
       await giveWay();
       for (const entries of [days.get(day - apart), days.get(day + apart)])
@@ -158,16 +161,20 @@ async function pairUp(
           (entry, index) =>
             !(number && writtenNumber(entry)) &&
             mayBe(line, entry) &&
-            (!hasSameWords || (index < mostCompared && namesSameParty(line, entry))),
+            (!isAlike || (index < mostCompared && (goesToSameAccount(line, entry) || namesSameParty(line, entry)))),
         );
     }
   return matches;
 }
 
-const grades = Array.from({ length: mostDaysApart + 1 }, (_, apart) => [
-  { apart, hasSameWords: true, confidence: (98 - 6 * apart) / 100 },
-  { apart, hasSameWords: false, confidence: (93 - 6 * apart) / 100 },
-]).flat();
+/** A transfer and a rent of the same amount lie a day apart as easily as the transfer and its bank line. */
+const grades = [true, false].flatMap((isAlike) =>
+  Array.from({ length: mostDaysApart + 1 }, (_, apart) => ({
+    apart,
+    isAlike,
+    confidence: ((isAlike ? 98 : 93) - 6 * apart) / 100,
+  })),
+);
 
 /** Among more equal amounts of one day it hardly matters which is which. */
 const mostCompared = 50;
@@ -184,7 +191,7 @@ function take(
 ): ExistingEntry | null {
   const index = entries?.findIndex(fits) ?? -1;
   if (index < 0) return null;
-  const { account_id, amount, statement_id, statement_type, ...entry } = entries!.splice(index, 1)[0]!;
+  const { account_id, amount, statement_id, statement_type, account_ids, ...entry } = entries!.splice(index, 1)[0]!;
   return { ...entry, confidence };
 }
 
@@ -197,6 +204,9 @@ function mayBe(line: SoughtLine, entry: Candidate): boolean {
   if (!entry.statement_id || line.sourceType !== entry.statement_type) return true;
   return line.fileBatchId !== entry.statement_id && line.date === entry.transaction_date;
 }
+
+const goesToSameAccount = ({ assignedAccountId }: SoughtLine, { account_ids }: Candidate) =>
+  assignedAccountId != null && account_ids.includes(assignedAccountId);
 
 const namesSameParty = (line: SoughtLine, { party_name, description }: Candidate) =>
   calculateStringSimilarity(`${party_name ?? ''} ${description ?? ''}`, line.description) >= 0.5;

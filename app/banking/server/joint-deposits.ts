@@ -11,6 +11,8 @@ export interface Candidate extends Omit<ExistingEntry, 'confidence'> {
   /** The statement of this account from which it was posted, if it was. */
   statement_id: number | null;
   statement_type: string | null;
+  /** All accounts that the entry moves. */
+  account_ids: number[];
 }
 
 const records = new Map<string, string>();
@@ -39,7 +41,8 @@ export async function findJointDeposits(
     const { rows } = await client.query<Candidate>(
       `SELECT account_id, sum(debit - credit) AS amount, NULL::integer AS statement_id, NULL::text AS statement_type,
          min(entry.id) AS transaction_id, entry.transaction_date, min(transaction_type) AS transaction_type,
-         min(entry.description) AS description, min(reference_number) AS reference_number, NULL::text AS party_name
+         min(entry.description) AS description, min(reference_number) AS reference_number, NULL::text AS party_name,
+         '{}'::integer[] AS account_ids
        FROM (${sql}) record
        JOIN transactions entry ON owner_id = record.id AND owner_type = $4 AND NOT is_voided
        JOIN transaction_entries line ON line.transaction_id = entry.id AND account_id = ANY ($5)

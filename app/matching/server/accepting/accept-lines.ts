@@ -5,7 +5,7 @@ import { Question, Refusal } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { postEntries } from '../../../ledger/server/journal/journal.ts';
-import type { ConfirmAnswer, LineRefusal } from '../../common/bank-review.ts';
+import type { ConfirmAnswer, Detection, LineRefusal } from '../../common/bank-review.ts';
 import { detectEntries } from '../runs/detection.ts';
 import { type AcceptedLine, acceptLine, type Consent, flagBooked, markAccepted, refuseUnready } from './accept-line.ts';
 import { plainPosting } from './line-postings.ts';
@@ -22,7 +22,7 @@ export async function acceptLines(
 ): Promise<ConfirmAnswer> {
   const errors: LineRefusal[] = [];
   const isOne = lineIds.length === 1;
-  const accepted = await acceptEach(author, lineIds, isOne ? consent : {}, (id, error, isFirst) => {
+  const { accepted, detection } = await acceptEach(author, lineIds, isOne ? consent : {}, (id, error, isFirst) => {
     errors.push({ id, ...describeRefusal(error, isOne || isFirst) });
   });
   if (errors.length > 0 && errors.length === lineIds.length && errors.every((each) => each.locked))
@@ -31,24 +31,23 @@ export async function acceptLines(
     confirmed: accepted.length,
     lines: accepted.map(({ id, transaction_id }) => ({ id, transaction_id })),
     errors,
-    detection: await detectEntries(
-      author.companyId,
-      accepted.map((line) => line.transaction_id),
-    ),
+    detection,
     reopenedYears: distinctYears(accepted.flatMap((line) => line.reopenedYears)),
   };
 }
 
-/** Passes on what keeps a line from being accepted; `isFirst` as long as none was. What that throws ends the work. */
+/** Accepts lines, and compares the others with the new entries. Passes on what keeps a line from being accepted; `isFirst` as long as none was. What that throws ends the work. */
 export async function acceptEach(
   author: Author,
   lineIds: readonly number[],
   consent: Consent,
   refused: (lineId: number, error: unknown, isFirst: boolean) => void,
-): Promise<AcceptedLine[]> {
+): Promise<{ accepted: AcceptedLine[]; detection: Detection }> {
   const accepted: AcceptedLine[] = [];
+  const detection = { checked: 0, matchesFound: 0 };
   for (const ids of lineIds.length === 1 ? [lineIds] : await inPortions(author.companyId, lineIds)) {
     const together = ids.length > 1 ? await acceptTogether(author, ids, consent) : null;
+    const count = accepted.length;
     for (const id of ids) {
       try {
         const outcome = together?.get(id) ?? (await acceptLine(author, id, consent));
@@ -58,8 +57,15 @@ export async function acceptEach(
         refused(id, error, accepted.length === 0);
       }
     }
+    // All lines that wait vie for the other side of a transfer, before the next one of them is accepted by itself.
+    const { checked, matchesFound } = await detectEntries(
+      author.companyId,
+      accepted.slice(count).map((line) => line.transaction_id),
+    );
+    detection.checked += checked;
+    detection.matchesFound += matchesFound;
   }
-  return accepted;
+  return { accepted, detection };
 }
 
 /**

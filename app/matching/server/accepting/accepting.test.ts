@@ -54,21 +54,27 @@ test('of many lines that are accepted at once each has its own outcome, both sid
     ['2027-01-06', -300, 'To savings'],
     ['2027-01-07', -9, 'Bus'],
   ]);
-  await bring('Savings', [['2027-01-08', 300, 'From checking']]);
-  await assign('Shop takings', 'Sales');
+  // As much as the transfer, a day after it, and no part of it.
+  await bring('Savings', [
+    ['2027-01-07', 300, 'Dividend'],
+    ['2027-01-08', 300, 'From checking'],
+  ]);
+  for (const line of ['Shop takings', 'Dividend']) await assign(line, 'Sales');
   await assign('To savings', 'Savings');
   await assign('From checking', 'Checking');
   await assign('Bus', 'Travel');
-  const { body } = await confirm('accept', ['From checking', 'Bus', 'To savings', 'Unassigned', 'Shop takings']);
-  assert.deepEqual([body.confirmed, body.errors.map((each: any) => each.error.split(' ')[0])], [3, ['Choose', 'This']]);
+  const lines = ['From checking', 'Bus', 'Dividend', 'To savings', 'Unassigned', 'Shop takings'];
+  const { body } = await confirm('accept', lines);
+  assert.deepEqual([body.confirmed, body.errors.map((each: any) => each.error.split(' ')[0])], [4, ['Choose', 'This']]);
   assert.deepEqual(await states(), {
     'Shop takings': 'imported',
     Unassigned: 'needs_review',
     'To savings': 'imported',
     Bus: 'imported',
+    Dividend: 'imported',
     'From checking': 'matches_existing',
   });
-  assert.deepEqual(await readBalances(companyId), { Checking: -184, Savings: 300, Sales: 125, Travel: 9 });
+  assert.deepEqual(await readBalances(companyId), { Checking: -184, Savings: 600, Sales: 425, Travel: 9 });
 });
 
 test('equal fees of one week are lines of their own, whichever of them are booked already', async () => {

@@ -117,6 +117,9 @@ export const unmappedSentence = 'Choose first which ledger account this bank acc
 
 export function soughtLine(line: ReadyLine): SoughtLine {
   const { bank_account_id: ledgerAccountId, date, cents, description, reference, rejectedIds } = line;
-  const { fileBatchId, sourceType } = line;
-  return { ledgerAccountId, date, cents, description, reference, rejectedIds, fileBatchId, sourceType };
+  const { assigned_account_id: assignedAccountId, fileBatchId, sourceType } = line;
+  return {
+    ...{ ledgerAccountId, date, cents, description, reference, assignedAccountId },
+    ...{ rejectedIds, fileBatchId, sourceType },
+  };
 }

@@ -7,7 +7,6 @@ import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import type { SplitAllocation } from '../../common/bank-review.ts';
 import type { MatchingRule, TestedLine } from '../../common/matching-rules.ts';
 import { acceptEach } from '../accepting/accept-lines.ts';
-import { detectEntries } from '../runs/detection.ts';
 import { matchLines, type RuleMatch } from './match-lines.ts';
 import { readActiveRules } from './rules.ts';
 
@@ -139,15 +138,11 @@ async function storeMatches(
 
 /** What can't be accepted waits for a person, and so does whatever would open a closed year again. */
 async function acceptCertain(author: Author, lineIds: readonly number[]): Promise<number[]> {
-  const accepted = await actAs({ ...author.actor, agreed: [] }, () =>
+  const { accepted } = await actAs({ ...author.actor, agreed: [] }, () =>
     acceptEach(author, lineIds, { isOfRule: true }, (_, error) => {
       if (!(error instanceof Refusal || error instanceof Question))
         console.error('A bank line could not be accepted by its rule:', error);
     }),
-  );
-  await detectEntries(
-    author.companyId,
-    accepted.map((line) => line.transaction_id),
   );
   return accepted.map((line) => line.id);
 }

@@ -74,7 +74,7 @@ async function readWaiting(client: Runner, companyId: number, lineIds?: readonly
   >(
     `SELECT id, xmin::text AS version, match_stage, bank_account_id AS "ledgerAccountId", source_date AS date,
        source_amount AS amount, source_description AS description, source_reference AS reference,
-       rejected_transaction_ids AS "rejectedIds", file_batch_id AS "fileBatchId", source_type AS "sourceType"
+       assigned_account_id AS "assignedAccountId", rejected_transaction_ids AS "rejectedIds", file_batch_id AS "fileBatchId", source_type AS "sourceType"
      FROM pending_transactions
      WHERE company_id = $1 AND status = 'pending' AND match_stage <> 'matches_existing'
        AND ($2::integer[] IS NULL OR id = ANY ($2))
