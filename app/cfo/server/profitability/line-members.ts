@@ -27,7 +27,8 @@ const isCountedSql = `account.company_id = $1 AND account.account_type = ANY ($2
 const linesSql = `
   FROM accounts account
   JOIN transaction_entries line ON line.account_id = account.id
-  JOIN transactions entry ON entry.id = line.transaction_id
+  JOIN transactions entry ON entry.id = line.transaction_id AND entry.company_id = $1
+    AND entry.transaction_date BETWEEN $3 AND $4
   CROSS JOIN LATERAL (
     SELECT CASE
         WHEN owner_type = 'voided transaction' THEN (SELECT owner_type FROM transactions WHERE id = entry.owner_id)
@@ -57,11 +58,11 @@ const joinsSql = {
   class: '',
   location: '',
   customer: `
-    LEFT JOIN invoices invoice ON document.type = 'invoice' AND invoice.id = document.id
+    LEFT JOIN invoices invoice ON document.type = 'invoice' AND invoice.id = document.id AND invoice.company_id = $1
     LEFT JOIN sales_receipts receipt ON document.type = 'sales receipt' AND receipt.id = document.id
     LEFT JOIN customer_credits credit ON document.type = 'credit' AND credit.id = document.id`,
   vendor: `
-    LEFT JOIN bills bill ON document.type = 'bill' AND bill.id = document.id
+    LEFT JOIN bills bill ON document.type = 'bill' AND bill.id = document.id AND bill.company_id = $1
     LEFT JOIN vendor_credits credit ON document.type = 'vendor credit' AND credit.id = document.id`,
 };
 
