@@ -43,7 +43,7 @@ test('callers of the same moment share one request, and a fresh list needs none'
     return [first === second, (await ensureAccountsLoaded()) === first, (window as any).allAccounts === first];
   });
   assert.deepEqual(lists, [true, true, true]);
-  assert.deepEqual(asked, [`${companyId} /api/accounts`]);
+  assert.deepEqual(asked, [`${companyId} /api/accounts?packed=true`]);
   stored = [{ id: 1 }, { id: 2 }];
   await run(() => (window as any).invalidateDataCache('customers'));
   assert.deepEqual(await load(), [1]);

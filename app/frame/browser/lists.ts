@@ -1,5 +1,6 @@
 // The open company's accounts, customers, vendors and items, one shared copy each. Callers that ask in the same
 // moment share one request, and a copy younger than a minute needs none.
+import { unpackRows } from '../common/packed-rows.ts';
 import { publish, publishValue } from './publish.ts';
 import { RequestError, request } from './request.ts';
 import { onCompanyChanged, state } from './state.ts';
@@ -44,7 +45,7 @@ interface ListAddress {
   member?: string;
 }
 
-export class SharedList<Row> {
+export class SharedList<Row extends object> {
   /** When the list was last read, in milliseconds; 0 when it is out of date. */
   lastLoaded = 0;
   /** The request under way, for everyone who asks meanwhile. */
@@ -119,7 +120,7 @@ export class SharedList<Row> {
       const answer = await request('GET', queries.length > 0 ? `${path}?${queries.join('&')}` : path);
       if (turn !== this.turn) return this.load();
       this.lastLoaded = Date.now();
-      this.replace(Array.isArray(answer) ? answer : ((member && answer?.[member]) ?? []));
+      this.replace(unpackRows<Row>(answer) ?? ((member && answer?.[member]) || []));
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
     } finally {
@@ -138,7 +139,11 @@ export class SharedList<Row> {
 /** Choosing from a list needs no balances, which take longer to add up than all else. */
 const withoutSums = 'brief=true';
 
-export const accountList = new SharedList<Account>({ path: '/api/accounts', inactiveQuery: 'includeInactive=true' });
+export const accountList = new SharedList<Account>({
+  path: '/api/accounts',
+  query: 'packed=true',
+  inactiveQuery: 'includeInactive=true',
+});
 export const customerList = new SharedList<Customer>({
   path: '/api/customers/summary',
   query: withoutSums,
@@ -152,7 +157,7 @@ export const vendorList = new SharedList<Vendor>({
   member: 'vendors',
 });
 /** Products and services. */
-export const itemList = new SharedList<Item>({ path: '/api/products', query: 'active_only=true' });
+export const itemList = new SharedList<Item>({ path: '/api/products', query: 'active_only=true&packed=true' });
 
 const dataCache = { accounts: accountList, customers: customerList, vendors: vendorList } as const;
 
@@ -177,7 +182,7 @@ export function publishLists(): void {
   publishList('Vendors', vendorList);
 }
 
-function publishList<Row>(name: string, list: SharedList<Row>): void {
+function publishList<Row extends object>(name: string, list: SharedList<Row>): void {
   publishValue(
     `all${name}`,
     () => list.current(),

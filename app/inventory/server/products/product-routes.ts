@@ -1,3 +1,4 @@
+import { packRows } from '../../../frame/common/packed-rows.ts';
 import { actorOf } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
@@ -14,12 +15,14 @@ export const productRoutes: Route[] = [
     method: 'GET',
     path: '/api/products',
     failure: 'Failed to fetch products',
-    handle: ({ companyId, query }) =>
-      readProducts(database, companyId, {
+    handle: async ({ companyId, query }) => {
+      const products = await readProducts(database, companyId, {
         type: query.type,
         categoryId: query.category_id,
         isActive: wantedState(query.status ?? (query.active_only === 'true' ? 'active' : 'all')),
-      }),
+      });
+      return query.packed === 'true' ? packRows(products) : products;
+    },
   },
   {
     method: 'GET',

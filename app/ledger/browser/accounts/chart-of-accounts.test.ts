@@ -87,10 +87,10 @@ test('the chart shows parents with the sums of what lies below them, and opens r
 });
 
 test('a chart that can not be read says so, an empty one how to begin', async () => {
-  await page.route('**/api/accounts', (route) => route.fulfill({ status: 500, json: { error: 'Out of order' } }));
+  await page.route('**/api/accounts?*', (route) => route.fulfill({ status: 500, json: { error: 'Out of order' } }));
   await signIn(books, '/?view=accounts');
   await page.getByText('The accounts could not be read').waitFor();
-  await page.unroute('**/api/accounts');
+  await page.unroute('**/api/accounts?*');
   await query('DELETE FROM accounts WHERE company_id = $1', [books.companyId]);
   await page.getByRole('button', { name: 'Try again' }).click();
   await page.getByText('No accounts yet').waitFor();

@@ -34,7 +34,7 @@ export type ChartView = keyof typeof viewNames;
 const storageKey = 'coaViewPreference';
 const searchDelayMs = 100;
 const newForMs = 1_000;
-const firstRowCount = 100;
+const firstRowCount = 40;
 const rowsAtOnce = 500;
 
 let shownView: ChartView = storedView();
@@ -148,9 +148,9 @@ function drawRows(count: number): void {
   drawnView = accountCount > 0 ? shownView : null;
   drawnRowCount = count;
   if (count >= accountCount) return;
-  // Clicks and keys come first.
+  // Clicks and keys come first, and what is drawn already comes on screen before them.
   const drawMore = () => drawnRowCount === count && drawRows(count + rowsAtOnce);
-  requestIdleCallback(drawMore, { timeout: 100 });
+  requestAnimationFrame(() => requestIdleCallback(drawMore, { timeout: 100 }));
 }
 
 /** Rows change their accounts when the chart is drawn again. */

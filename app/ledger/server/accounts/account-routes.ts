@@ -1,3 +1,4 @@
+import { packRows } from '../../../frame/common/packed-rows.ts';
 import { resolveAccessibleCompanyId } from '../../../frame/server/access/guards.ts';
 import { actorOf } from '../../../frame/server/audit.ts';
 import { database, transaction } from '../../../frame/server/database.ts';
@@ -28,7 +29,8 @@ export const accountRoutes: Route[] = [
       // Connections of several companies ask for the charts of the others too.
       const companyId = await resolveAccessibleCompanyId(call, call.query.company_id);
       if (companyId === null) throw forbidden('Access denied to this company');
-      return readChart(database, companyId, call.query.includeInactive === 'true');
+      const accounts = await readChart(database, companyId, call.query.includeInactive === 'true');
+      return call.query.packed === 'true' ? packRows(accounts) : accounts;
     },
   },
   {

@@ -30,8 +30,10 @@ export interface ChartRow extends AccountRow {
 
 export async function readChart(client: Runner, companyId: number, includeInactive: boolean): Promise<ChartRow[]> {
   const { rows } = await client.query<AccountRow>(
-    `SELECT * FROM accounts WHERE company_id = $1
-     ORDER BY array_position($2::text[], account_type), display_order, account_number, id`,
+    `SELECT accounts.* FROM accounts
+     LEFT JOIN unnest($2::text[]) WITH ORDINALITY AS type (name, place) ON type.name = account_type
+     WHERE company_id = $1
+     ORDER BY type.place, display_order, account_number, id`,
     [companyId, accountTypes],
   );
   const totals = sumSubtrees(rows);
