@@ -16,19 +16,21 @@ export interface HistorySources {
    * transaction_type, amount, balance and affects_balance.
    */
   entries: string;
+  /** What a row of `entries` still comes to, where that has to be looked up: `balance`, and what else belongs to it. */
+  balance?: string;
   typesByTab: Record<string, HistoryEntry['type'][]>;
   /** The parameter that leaves out what changes nothing of the balance. */
   owedOnly: string;
 }
 
-const orders: Record<HistorySort, string> = {
+const ordersBy = (balance: string): Record<HistorySort, string> => ({
   date_desc: 'position DESC',
   date_asc: 'position',
   amount_desc: 'abs(amount) DESC, position DESC',
   amount_asc: 'abs(amount), position DESC',
-  balance_desc: 'abs(balance) DESC, position DESC',
-  balance_asc: 'abs(balance), position DESC',
-};
+  balance_desc: `abs(${balance}) DESC, position DESC`,
+  balance_asc: `abs(${balance}), position DESC`,
+});
 
 /** The running balance runs over all entries from the oldest, whatever is left out. */
 export function readPartyHistory(
@@ -38,18 +40,19 @@ export function readPartyHistory(
   query: Query,
   paging: Paging,
 ): Promise<{ entries: HistoryEntry[]; pagination: Pagination }> {
-  const { kind, typesByTab, owedOnly } = sources;
+  const { kind, balance = 'balance', typesByTab, owedOnly } = sources;
+  const orders = ordersBy(balance);
   const order = orders[query.sort as HistorySort] ?? orders.date_desc;
   return readSnapshot(async (client) => {
     await findParty(client, kind, companyId, partyId);
     const { rows } = await client.query<HistoryEntry & { total_count: number }>(
-      `SELECT type, record_id, date, reference, memo, status, transaction_type AS "transactionType", amount, balance,
+      `SELECT type, record_id, date, reference, memo, status, transaction_type AS "transactionType", amount, ${balance} AS balance,
          affects_balance AS "affectsBalance", running_balance AS "runningBalance", count(*) OVER ()::integer AS total_count
        FROM (
          SELECT *, row_number() OVER history AS position,
            sum(CASE WHEN affects_balance THEN amount ELSE 0 END) OVER history AS running_balance
          FROM (${sources.entries}) entry
-         WINDOW history AS (ORDER BY date, created_at, type, record_id ROWS UNBOUNDED PRECEDING)
+         WINDOW history AS (ORDER BY date, created_at, type COLLATE "C", record_id ROWS UNBOUNDED PRECEDING)
        ) entry
        WHERE ($3::text[] IS NULL OR type = ANY ($3)) AND ($4::date IS NULL OR date >= $4) AND ($5::date IS NULL OR date <= $5)
          AND (affects_balance OR NOT $6)

@@ -47,7 +47,7 @@ const unpostedPayments = `
   FROM bill_payments payment JOIN bills bill ON bill.id = bill_id
   WHERE bill.company_id = $1 AND vendor_id = $2 AND payment.transaction_id IS NULL`;
 
-/** Journal entries that name the vendor, but for those of bills. What a payment has left over is its balance. */
+/** Journal entries that name the vendor, but for those of bills. In the order of their ids, they are read together. */
 const journalEntries = `
   SELECT entry.* FROM (
     SELECT transaction_id AS id FROM transaction_entries WHERE entity_id = $2 AND entity_type = 'vendor'
@@ -55,6 +55,7 @@ const journalEntries = `
     SELECT id FROM transactions WHERE entity_id = $2 AND entity_type = 'vendor'
     EXCEPT
     SELECT transaction_id FROM bills WHERE vendor_id = $2
+    ORDER BY id
   ) named CROSS JOIN LATERAL (
     SELECT
       CASE owner_type
@@ -65,29 +66,33 @@ const journalEntries = `
       CASE owner_type WHEN 'vendor credit' THEN owner_id ELSE id END, transaction_date, created_at,
       COALESCE(NULLIF(reference_number, ''), NULLIF(description, ''), 'Transaction #' || id), description,
       'completed', transaction_type, COALESCE(payable.amount, total_amount),
-      CASE owner_type WHEN 'vendor credit' THEN 0 ELSE COALESCE(payable.amount + used.amount, 0) END,
+      CASE owner_type WHEN 'vendor credit' THEN 0 ELSE COALESCE(payable.amount, 0) END,
       payable.amount IS NOT NULL
     FROM transactions
       CROSS JOIN LATERAL (
         SELECT sum(credit - debit) AS amount
-        FROM transaction_entries line JOIN accounts account ON account.id = line.account_id
-        WHERE transaction_id = transactions.id AND system_account_type = 'accounts_payable'
+        FROM transaction_entries line
+        WHERE transaction_id = transactions.id AND account_id = ANY (ARRAY(
+            SELECT id FROM accounts WHERE company_id = $1 AND system_account_type = 'accounts_payable'))
           AND ((line.entity_id = $2 AND line.entity_type = 'vendor')
             OR (line.entity_id IS NULL AND transactions.entity_id = $2 AND transactions.entity_type = 'vendor'))
           AND ${isLineOfNoDocumentSql()}
       ) payable
-      CROSS JOIN LATERAL (
-        SELECT COALESCE(sum(COALESCE(base_amount, amount)), 0) AS amount
-        FROM bill_payments JOIN bills ON bills.id = bill_id
-        WHERE bill_payments.transaction_id = transactions.id AND vendor_id = $2
-      ) used
     WHERE id = named.id AND company_id = $1 AND NOT is_voided AND owner_type IS DISTINCT FROM 'bill'
     LIMIT 1 -- looks these few up, instead of reading all entries of the company
   ) entry`;
 
+/** What a payment has left over, when its bills have got their parts. */
+const balance = `(balance + CASE WHEN type IN ('bill payment', 'other') AND affects_balance THEN (
+    SELECT COALESCE(sum(COALESCE(base_amount, payment.amount)), 0)
+    FROM bill_payments payment JOIN bills ON bills.id = bill_id
+    WHERE payment.transaction_id = record_id AND vendor_id = $2
+  ) ELSE 0 END)`;
+
 const vendorHistory: HistorySources = {
   kind: vendorKind,
   entries: `${billEntries} UNION ALL ${creditEntries} UNION ALL ${unpostedPayments} UNION ALL ${journalEntries}`,
+  balance,
   typesByTab: {
     bills: ['bill'],
     payments: ['bill payment', 'unposted payment'],

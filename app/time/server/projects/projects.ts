@@ -19,9 +19,9 @@ const sums = `COALESCE(total_hours, 0) AS total_hours, COALESCE(billable_hours, 
 
 export async function listProjects(companyId: number, query: Record<string, string | undefined>): Promise<Project[]> {
   const { rows } = await database.query<Project>(
-    `SELECT project.*, customer_name, ${sums}
+    // Joined, the customers of all companies would be read.
+    `SELECT project.*, (SELECT customer_name FROM customers WHERE id = project.customer_id) AS customer_name, ${sums}
      FROM projects project
-       LEFT JOIN customers customer ON customer.id = project.customer_id
        LEFT JOIN (
          SELECT project_id, sum(hours) AS total_hours, sum(hours) FILTER (WHERE billable) AS billable_hours,
            sum(total_amount) AS total_amount, count(*) AS entry_count
