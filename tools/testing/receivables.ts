@@ -81,6 +81,8 @@ async function checkCustomers(companyId: number): Promise<void> {
            SELECT base_currency_amount FROM customer_payment_applications WHERE invoice_id = invoices.id AND NOT is_reversed
            UNION ALL
            SELECT base_currency_amount FROM customer_credit_applications WHERE invoice_id = invoices.id AND NOT is_reversed
+           UNION ALL
+           SELECT -base_currency_amount FROM payment_refunds WHERE invoice_id = invoices.id AND transaction_id IS NOT NULL
          ) application
        ) ELSE total_amount - amount_paid END), 0) AS open FROM invoices
        WHERE customer_id = customer.id AND lower(status) NOT IN ('draft', 'void', 'voided', 'cancelled')
@@ -111,5 +113,6 @@ async function checkCustomers(companyId: number): Promise<void> {
      FROM accounts account WHERE company_id = $1 AND system_account_type = 'undeposited_funds'`,
     [companyId],
   );
-  for (const { balance, waiting } of funds) assert.equal(balance, waiting, 'What waits lies in Undeposited Funds');
+  for (const { balance, waiting } of funds)
+    assert.ok(Math.abs(balance - waiting) < 0.001, `What waits lies in Undeposited Funds: ${waiting}, not ${balance}`);
 }

@@ -245,6 +245,8 @@ async function reapply(
   const applications = [...kept, ...priced];
   const dollars = dollarsReceived(money, applications, invoices);
   const before = toCents(stored.base_currency_amount)! - toCents(stored.unapplied_amount)! - dollarsOf(live);
+  if (before > 0 && customerId !== stored.customer_id)
+    throw badRequest('Part of this payment was paid back to its customer, so it stays theirs');
   const state = stateOf(dollars, dollarsOf(applications), before);
   await storeApplications(client, stored.company_id, payer, priced, money.payment_date);
   return { applications, invoices, dollars, state };

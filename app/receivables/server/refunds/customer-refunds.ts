@@ -2,6 +2,7 @@
 // that they had paid too much, so that nobody gets it twice.
 import { takeNumber } from '../../../documents/server/numbers.ts';
 import { readAmount, readDate, readText } from '../../../frame/common/body-columns.ts';
+import { formatDateOnPaper } from '../../../frame/common/dates.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
@@ -92,52 +93,65 @@ interface Unused {
   payment_id: number | null;
 }
 
-/** Takes the money from the chosen credit or payment; without a choice, from the smallest one that has enough left. */
+/**
+ * Takes the money from the chosen credit or payment; without a choice, from the smallest one that has enough left. What came
+ * in later could not be paid back yet.
+ */
 async function useUp(
   client: Transaction,
   companyId: number,
   customerId: number,
   cents: number,
-  chosen: Unused & { refund_from_account_id: number },
+  chosen: Unused & { refund_from_account_id: number; refund_date: string },
 ): Promise<Unused> {
   if (chosen.credit_id && chosen.payment_id)
     throw badRequest('Choose either the credit or the payment that is refunded');
-  const { credit_id, payment_id } = chosen;
+  const { credit_id, payment_id, refund_date: day } = chosen;
   const source =
-    credit_id || payment_id ? { credit_id, payment_id } : await findUnused(client, companyId, customerId, cents);
+    credit_id || payment_id ? { credit_id, payment_id } : await findUnused(client, companyId, customerId, cents, day);
   const amount = centsToDecimal(cents);
   const { rowCount } = source.credit_id
     ? await client.query(
         `UPDATE customer_credits SET remaining_balance = remaining_balance - $4, updated_at = now(),
            status = CASE WHEN remaining_balance > $4 THEN 'open' ELSE 'applied' END
-         WHERE id = $1 AND company_id = $2 AND customer_id = $3 AND remaining_balance >= $4`,
-        [source.credit_id, companyId, customerId, amount],
+         WHERE id = $1 AND company_id = $2 AND customer_id = $3 AND remaining_balance >= $4 AND credit_date <= $5`,
+        [source.credit_id, companyId, customerId, amount, day],
       )
     : await client.query(
         `UPDATE customer_payments SET unapplied_amount = unapplied_amount - $4, updated_at = now(),
            deposited_amount = deposited_amount - ${waitsIn('$5', '$4')},
            withdrawn_amount = withdrawn_amount + ${waitsIn('$5', '$4')}
-         WHERE id = $1 AND company_id = $2 AND customer_id = $3 AND unapplied_amount >= $4 AND voided_at IS NULL`,
-        [source.payment_id, companyId, customerId, amount, chosen.refund_from_account_id],
+         WHERE id = $1 AND company_id = $2 AND customer_id = $3 AND unapplied_amount >= $4 AND voided_at IS NULL
+           AND payment_date <= $6`,
+        [source.payment_id, companyId, customerId, amount, chosen.refund_from_account_id, day],
       );
-  if (rowCount === 0) throw badRequest(`Less than ${formatMoney(cents)} is left of what you want to refund`);
+  if (rowCount === 0)
+    throw badRequest(
+      `Less than ${formatMoney(cents)} was left by ${formatDateOnPaper(day)} of what you want to refund`,
+    );
   return source;
 }
 
-async function findUnused(client: Transaction, companyId: number, customerId: number, cents: number): Promise<Unused> {
+async function findUnused(
+  client: Transaction,
+  companyId: number,
+  customerId: number,
+  cents: number,
+  day: string,
+): Promise<Unused> {
   const { rows } = await client.query<Unused>(
     `SELECT credit_id, payment_id FROM (
        SELECT id AS credit_id, NULL::integer AS payment_id, remaining_balance AS unused FROM customer_credits
-       WHERE company_id = $1 AND customer_id = $2 AND status IS DISTINCT FROM 'voided'
+       WHERE company_id = $1 AND customer_id = $2 AND status IS DISTINCT FROM 'voided' AND credit_date <= $4
        UNION ALL
        SELECT NULL, id, unapplied_amount FROM customer_payments
-       WHERE company_id = $1 AND customer_id = $2 AND voided_at IS NULL
+       WHERE company_id = $1 AND customer_id = $2 AND voided_at IS NULL AND payment_date <= $4
      ) money WHERE unused >= $3 ORDER BY unused, credit_id, payment_id LIMIT 1`,
-    [companyId, customerId, centsToDecimal(cents)],
+    [companyId, customerId, centsToDecimal(cents), day],
   );
   if (rows[0]) return rows[0];
   throw badRequest(
-    `This customer has no credit or unused payment of ${formatMoney(cents)}. For returned goods, write a credit memo first.`,
+    `This customer had no credit or unused payment of ${formatMoney(cents)} by ${formatDateOnPaper(day)}. For returned goods, write a credit memo first.`,
   );
 }
 

@@ -145,7 +145,8 @@ test('a check to a customer uses up what they have to their credit, and gives it
   const paid = await pay(30, { credit_id, request_key: 'the-first-refund' });
   assert.equal(paid.body.refund.refund_number, 'REF-0001');
   assert.equal((await pay(30, { credit_id, request_key: 'the-first-refund' })).body.id, paid.body.id);
-  await expectRefusal(pay(20.01, { credit_id }), 400, /Less than \$20\.01 is left/);
+  await expectRefusal(pay(20.01, { credit_id }), 400, /Less than \$20\.01 was left/);
+  await expectRefusal(pay(20, { refund_date: '2026-03-14' }), 400, /by Mar 14, 2026/);
   assert.equal((await pay(20)).status, 201);
   const [listed] = (await books.get('/api/refunds')).body;
   assert.deepEqual(
@@ -162,4 +163,14 @@ test('a check to a customer uses up what they have to their credit, and gives it
   assert.equal((await readBalances(books.companyId))['Accounts Receivable'], -20);
   assert.equal((await pay(5, { check_number: '1001' })).status, 201);
   assert.equal(await nextCheck(), '1002');
+
+  const payment = {
+    payment_date: '2026-03-16',
+    payment_amount: 90,
+    deposit_to_account_id: account('Business Checking'),
+  };
+  const { id: payment_id } = (await books.post(`/api/customers/${customer}/payments`, payment)).body;
+  assert.equal((await pay(40, { payment_id })).status, 201);
+  const { id: customer_id } = (await books.post('/api/customers', { customer_name: 'Inn' })).body;
+  await expectRefusal(books.put(`/api/payments/${payment_id}`, { customer_id }), 400, /so it stays theirs/);
 });
