@@ -11,13 +11,16 @@ export interface OwnPostgres {
   start(): Promise<void>;
 }
 
+/** Half of what PostgreSQL usually has room for: whole databases that are replaced must not come close to its limit. */
+const fewLocks = { max_locks_per_transaction: '32' };
+
 /**
  * A crash-safe PostgreSQL for this test file alone, for tests of what happens when the database goes away. Its database
  * is empty: a server that starts on it prepares it.
  */
 export async function useOwnPostgres(): Promise<OwnPostgres> {
   const folder = makeTestFolder();
-  let server = await startPostgres(folder);
+  let server = await startPostgres(folder, fewLocks);
   const port = server.environment.DB_PORT;
   Object.assign(process.env, server.environment);
   releaseAfterTests(async () => {
@@ -28,7 +31,7 @@ export async function useOwnPostgres(): Promise<OwnPostgres> {
   return {
     crash: () => server.stop('immediate'),
     start: async () => {
-      server = await startPostgres(folder, { port });
+      server = await startPostgres(folder, { ...fewLocks, port });
     },
   };
 }

@@ -52,7 +52,8 @@ export async function untilSeenAtWork({ userId, companyId }: CompanySession): Pr
   while ((await query(place, [userId, companyId])).rowCount === 0) await delay(5);
 }
 
-let namesGiven = 0;
+/** Several processes may fill one database. */
+let namesGiven = process.pid * 1000;
 
 function uniqueName(kind: string): string {
   namesGiven += 1;

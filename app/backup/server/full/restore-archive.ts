@@ -68,8 +68,7 @@ export async function restoreArchive(
     await archive('data');
     await run('SET client_min_messages = error', raiseSequences, settling);
     await archive('post-data');
-    await run('SET client_min_messages = error', 'DROP SCHEMA held CASCADE', ...keysOfKept.map(addKeyForNewRows));
-    await run('ANALYZE', 'COMMIT');
+    await run('SET client_min_messages = error', ...keysOfKept.map(addKeyForNewRows), 'COMMIT');
     psql.child.stdin!.end();
   };
   psql.child.stdout!.resume();

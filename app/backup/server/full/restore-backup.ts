@@ -16,6 +16,7 @@ import { chunkSize, createBackup } from './create-backup.ts';
 import { decryptBackup } from './file-encryption.ts';
 import { readArchiveOrigin, readJsonOrigin } from './origin.ts';
 import { findPostgresTools, missingTools } from './postgres-tools.ts';
+import { removeReplacedTables } from './replaced-tables.ts';
 import { restoreArchive } from './restore-archive.ts';
 import { restoreJsonFallback } from './restore-json.ts';
 import { planSettling } from './settling.ts';
@@ -76,8 +77,11 @@ async function restoreFrom(
     const catalog = await readCatalog(database);
     const { sql, strangers } = await planSettling(catalog, origin, administratorId);
     let unknown_tables: string[] = [];
+    await removeReplacedTables();
     if (tools) await restoreArchive(tools, path, folder, catalog, sql);
     else unknown_tables = await restoreJsonFallback(path, catalog, sql);
+    // The backup is in place whatever becomes of this.
+    await tidyUp().catch((error) => console.error('After a restore:', (error as Error).message));
     return {
       backup_restored: backup.path,
       metadata: backup.metadata,
@@ -86,6 +90,11 @@ async function restoreFrom(
       unknown_tables,
     };
   });
+}
+
+async function tidyUp(): Promise<void> {
+  await removeReplacedTables();
+  await database.query('ANALYZE');
 }
 
 /** The content decides what has to be undone, whatever the file is called. Answers the path of the plain backup. */

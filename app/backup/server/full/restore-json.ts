@@ -28,7 +28,7 @@ export async function restoreJsonFallback(path: string, catalog: Catalog, settli
     await run(...indexes.map(({ definition }) => definition));
     await run(settling);
     await run(...keys.map((key) => (isCompanyDataTable(key.table) ? addKey(key) : addKeyForNewRows(key))));
-    await run('DROP SCHEMA held CASCADE', 'ANALYZE');
+    await run('DROP SCHEMA held CASCADE');
     return unknown;
   });
 }
