@@ -149,6 +149,8 @@ async function launch(
     rmSync(log, { force: true });
     const settings = {
       port: await freePort(),
+      // A restore replaces all tables in one transaction.
+      max_locks_per_transaction: '256',
       ...parameters,
       listen_addresses: '127.0.0.1',
       unix_socket_directories: '',

@@ -29,11 +29,17 @@ export interface LoadedDatabase {
 
 /**
  * Fills the tables, which the caller has emptied, with the rows of the file under their own ids, and lets each table's
- * numbers go on behind them. Constraints have to wait: rows come before those that they name.
+ * numbers go on behind them. Constraints have to wait, since rows come before those that they name: `prepare` is called
+ * before the first rows of each table.
  */
-export async function loadDatabase(client: Runner, parts: AsyncIterable<BooksPart>): Promise<LoadedDatabase> {
+export async function loadDatabase(
+  client: Runner,
+  parts: AsyncIterable<BooksPart>,
+  prepare: (table: string) => Promise<void> = async () => {},
+): Promise<LoadedDatabase> {
   const { tables } = await readCatalog(client);
   const unknown = new Set<string>();
+  const prepared = new Set<string>();
   let metadata: Metadata | undefined;
   let records = 0;
   let storing: Promise<unknown> = Promise.resolve();
@@ -47,6 +53,8 @@ export async function loadDatabase(client: Runner, parts: AsyncIterable<BooksPar
     const table = tables.get(part.table);
     if (!table) unknown.add(part.table);
     if (!table || !isCompanyDataTable(table.name)) continue;
+    if (!prepared.has(table.name)) await prepare(table.name);
+    prepared.add(table.name);
     storing = client
       .query(
         `INSERT INTO ${table.name} (${columnList(table)})
