@@ -138,7 +138,9 @@ export const schema: SchemaSection[] = [
           CASE WHEN payment.gateway_transaction_id LIKE 'cs\\_%' THEN payment.reference_number
             ELSE payment.gateway_transaction_id END AS gateway_payment_id,
           application.base_currency_amount
-        FROM customer_payment_applications application JOIN customer_payments payment ON payment.id = application.payment_id
+        -- Named on both sides, the company leads to the payments of its days alone, whatever others were paid then.
+        FROM customer_payment_applications application JOIN customer_payments payment
+          ON payment.id = application.payment_id AND payment.company_id = application.company_id
         WHERE NOT application.is_reversed AND payment.voided_at IS NULL
         UNION ALL
         SELECT id, company_id, invoice_id, NULL, transaction_id, amount, payment_date, payment_method, reference_number,

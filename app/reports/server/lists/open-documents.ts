@@ -59,7 +59,7 @@ export async function readReceivablesAging(
   invoices.sort((one, other) => other.daysOverdue - one.daysOverdue || one.invoiceId - other.invoiceId);
   if (parseReportInvoiceFilters(call).hasFilters) return age<AgedInvoice>(asOfDate, invoices);
   const owed: AgedInvoice[] = [...invoices, ...(await readUnusedMoney(client, call.companyId, asOfDate))];
-  const plain = await readPlainEntries(client, call.companyId, 'customer', asOfDate, { isByNow, owed });
+  const plain = await readPlainEntries(client, call.companyId, 'customer', asOfDate, owed);
   const entries = plain.map(({ partyId, partyName, number, date, ...entry }) => ({
     ...{ ...entry, invoiceId: null, customerId: partyId, customerName: partyName, invoiceNumber: number },
     ...{ invoiceDate: date, dueDate: null },
@@ -82,7 +82,7 @@ export async function readPayablesAging(client: Runner, call: ReportCall, asOfDa
   );
   if (parseReportBillFilters(call).hasFilters) return age<AgedBill>(asOfDate, bills);
   const owed: AgedBill[] = [...bills, ...(await readUnappliedPayments(client, call.companyId, asOfDate))];
-  const plain = await readPlainEntries(client, call.companyId, 'vendor', asOfDate, { isByNow, owed });
+  const plain = await readPlainEntries(client, call.companyId, 'vendor', asOfDate, owed);
   const entries = plain.map(({ partyId, partyName, number, date, ...entry }) => ({
     ...{ ...entry, billId: null, vendorId: partyId, vendorName: partyName, billNumber: number },
     ...{ billDate: date, dueDate: null },
@@ -167,7 +167,9 @@ export const readOverdueInvoices = (
  * later day had got too much by then, and is told with that.
  */
 interface OpenDocuments {
-  join: string;
+  /** Stands in front of the statement. */
+  since: string;
+  documents: string;
   isOpen: string;
   /** In US dollars. */
   balance: string;
@@ -176,21 +178,27 @@ interface OpenDocuments {
 const openInvoices = (isByNow: boolean): OpenDocuments =>
   isByNow
     ? {
-        join: '',
+        since: '',
+        documents: 'invoices',
         isOpen: "total_amount > amount_paid AND total_amount - amount_paid > 0.01 AND status <> 'paid'",
         balance: invoiceBalanceSql,
       }
     : {
-        join: `JOIN (${openOnDaySql('invoice', '$2::date')}) on_day USING (id)`,
+        ...openOnDaySql('invoice', '$2::date'),
         isOpen: "abs(unpaid) > 0.01 AND (status <> 'paid' OR total_amount - amount_paid <= 0.01)",
         balance: `(${invoiceBalanceSql} + paid_since)`,
       };
 
 const openBills = (isByNow: boolean): OpenDocuments =>
   isByNow
-    ? { join: '', isOpen: `total_amount - amount_paid > 0.01 AND ${isPayableSql()}`, balance: billBalanceSql }
+    ? {
+        since: '',
+        documents: 'bills',
+        isOpen: `total_amount - amount_paid > 0.01 AND ${isPayableSql()}`,
+        balance: billBalanceSql,
+      }
     : {
-        join: `JOIN (${openOnDaySql('bill', '$2::date')}) on_day USING (id)`,
+        ...openOnDaySql('bill', '$2::date'),
         isOpen: `abs(unpaid) > 0.01 AND (status = 'paid' OR ${isPayableSql()})`,
         balance: `(${billBalanceSql} + paid_since)`,
       };
@@ -200,21 +208,21 @@ async function readInvoices<Invoice extends object>(
   client: Runner,
   call: ReportCall,
   asOfDate: string,
-  { join, isOpen, balance }: OpenDocuments,
+  { since, documents, isOpen, balance }: OpenDocuments,
   columns: string,
   order = '',
 ): Promise<Invoice[]> {
   const filter = parseReportInvoiceFilters(call, 'invoices', 3);
   const { rows } = await client.query<Invoice>(
-    `SELECT ${columns}
+    `${since} SELECT ${columns}
      FROM (
        SELECT id AS "invoiceId", invoice_number AS "invoiceNumber", invoice_date AS "invoiceDate", due_date AS "dueDate",
          ${invoiceDollarsSql}::float8 AS "totalAmount", (${invoiceDollarsSql} - ${balance})::float8 AS "amountPaid",
          ${balance}::float8 AS "balanceDue", $2::date - COALESCE(due_date, invoice_date) AS "daysOverdue",
          customer_id AS "customerId"
-       FROM invoices ${join}
+       FROM ${documents} invoices
        WHERE company_id = $1 AND invoice_date <= $2 AND ${isOpen} AND ${isOwedSql()} ${filter.sql}
-     ) open LEFT JOIN customers ON customers.id = open."customerId"
+     ) open LEFT JOIN customers ON customers.id = open."customerId" AND customers.company_id = $1
      ${order}`,
     [call.companyId, asOfDate, ...filter.params],
   );
@@ -228,18 +236,18 @@ export async function readOpenBills(
   isByNow = asOfDate >= todayLocal(),
 ): Promise<OpenBill[]> {
   const filter = parseReportBillFilters(call, 'bills', 3);
-  const { join, isOpen, balance } = openBills(isByNow);
+  const { since, documents, isOpen, balance } = openBills(isByNow);
   const { rows } = await client.query<OpenBill>(
-    `SELECT "billId", "billNumber", "billDate", "dueDate", total::float8 AS "totalAmount", (total - balance)::float8 AS "amountPaid",
+    `${since} SELECT "billId", "billNumber", "billDate", "dueDate", total::float8 AS "totalAmount", (total - balance)::float8 AS "amountPaid",
        balance::float8 AS "balanceDue", "daysOverdue", "vendorId", vendor_name AS "vendorName", email AS "vendorEmail",
        phone AS "vendorPhone"
      FROM (
        SELECT id AS "billId", bill_number AS "billNumber", bill_date AS "billDate", due_date AS "dueDate",
          COALESCE(base_currency_total, round(total_amount / COALESCE(NULLIF(exchange_rate, 0), 1), 2)) AS total,
          ${balance} AS balance, $2::date - COALESCE(due_date, bill_date) AS "daysOverdue", vendor_id AS "vendorId"
-       FROM bills ${join}
+       FROM ${documents} bills
        WHERE company_id = $1 AND bill_date <= $2 AND ${isOpen} ${filter.sql}
-     ) open LEFT JOIN vendors ON vendors.id = open."vendorId"
+     ) open LEFT JOIN vendors ON vendors.id = open."vendorId" AND vendors.company_id = $1
      ORDER BY "dueDate", "vendorName", "billId"`,
     [call.companyId, asOfDate, ...filter.params],
   );
@@ -257,11 +265,11 @@ async function readUnusedMoney(client: Runner, companyId: number, asOfDate: stri
        UNION ALL
        SELECT 'payment', payment_id, application.base_currency_amount
        FROM customer_payment_applications application JOIN invoices invoice ON invoice.id = invoice_id
-       WHERE application.company_id = $1 AND NOT is_reversed AND invoice_date > $2
+       WHERE application.company_id = $1 AND invoice.company_id = $1 AND NOT is_reversed AND invoice_date > $2
        UNION ALL
        SELECT 'credit', credit_id, application.base_currency_amount
        FROM customer_credit_applications application JOIN invoices invoice ON invoice.id = invoice_id
-       WHERE application.company_id = $1 AND NOT is_reversed AND invoice_date > $2
+       WHERE application.company_id = $1 AND invoice.company_id = $1 AND NOT is_reversed AND invoice_date > $2
        UNION ALL
        SELECT CASE WHEN credit_id IS NULL THEN 'payment' ELSE 'credit' END, COALESCE(credit_id, payment_id), refund_amount
        FROM customer_refunds WHERE company_id = $1 AND refund_date > $2
@@ -316,17 +324,18 @@ async function readPlainEntries(
   companyId: number,
   party: 'customer' | 'vendor',
   asOfDate: string,
-  { isByNow, owed }: { isByNow: boolean; owed: readonly Aged[] },
+  owed: readonly Aged[],
 ): Promise<PlainEntry[]> {
   const isVendor = party === 'vendor';
   const accountType = isVendor ? 'Accounts Payable' : 'Accounts Receivable';
+  // What the accounts hold by now, less what has moved since: mostly little.
   const { rows: ledger } = await client.query<{ balance: number }>(
-    isByNow
-      ? 'SELECT COALESCE(sum(balance), 0)::float8 AS balance FROM accounts WHERE company_id = $1 AND account_type = $2'
-      : `SELECT COALESCE(sum(CASE WHEN $4 THEN credit - debit ELSE debit - credit END), 0)::float8 AS balance
-         FROM accounts account JOIN transaction_entries line ON line.account_id = account.id
-         WHERE account.company_id = $1 AND account_type = $2 AND line.transaction_date <= $3`,
-    isByNow ? [companyId, accountType] : [companyId, accountType, asOfDate, isVendor],
+    `SELECT COALESCE(sum(balance - COALESCE((
+       SELECT sum(CASE WHEN $4 THEN credit - debit ELSE debit - credit END) FROM transaction_entries
+       WHERE account_id = account.id AND transaction_date > $3
+     ), 0)), 0)::float8 AS balance
+     FROM accounts account WHERE company_id = $1 AND account_type = $2`,
+    [companyId, accountType, asOfDate, isVendor],
   );
   if (ledger[0]!.balance === sumAmounts(owed.map((each) => each.amountDue))) return [];
   const { rows } = await client.query<PlainEntry>(
