@@ -26,6 +26,14 @@ import { findPostgresPrograms, type PostgresPrograms } from './postgres-programs
 /** Where root's PostgreSQL lies when its own user can't enter the folder that was asked for. */
 const openFolder = '/var/lib/accounting-suite';
 const databaseName = 'accounting';
+/**
+ * Otherwise PostgreSQL returns the memory of each sort and join to the system, and gets it anew for the next one page by page,
+ * which takes as long as the work itself. It ends with the connection, a few seconds after its last use.
+ */
+const keptMemory = {
+  MALLOC_TRIM_THRESHOLD_: String(64 * 1024 ** 2),
+  MALLOC_MMAP_THRESHOLD_: String(32 * 1024 ** 2),
+};
 /** Another program may take the free port that was found before PostgreSQL does. */
 const startAttempts = 3;
 /** After a power cut PostgreSQL first reads what it had noted last. */
@@ -60,7 +68,8 @@ export async function startPostgres(folder: string, parameters: Record<string, s
 
   const programs = reachablePrograms(await findPostgresPrograms(dataVersion(home)), user);
   const run = async (program: string, ...options: string[]) => {
-    await promisify(execFile)(join(programs, program), options, { ...user, cwd: home });
+    const env = { ...process.env, ...keptMemory };
+    await promisify(execFile)(join(programs, program), options, { ...user, env, cwd: home });
   };
   if (dataVersion(home) === null) await createData(home, user, run);
   else await mendCopy(home, programs, user);
