@@ -2,6 +2,7 @@
 // the form, so that they always agree.
 import { toCents } from '../../../frame/common/money.ts';
 import type { Runner } from '../../../frame/server/database.ts';
+import { KeptFigures } from '../../../ledger/server/journal/kept-figures.ts';
 
 /**
  * Whether money that leaves the row `account` is paid by the company itself. Bank accounts are marked in several ways, by
@@ -21,12 +22,24 @@ export const CASH_ACCOUNT_SQL = `(
       AND COALESCE(account.system_account_type, '') NOT IN ('accounts_receivable', 'accounts_payable')
   ))`;
 
-const cashSql = `cash AS MATERIALIZED (SELECT id FROM accounts account WHERE company_id = $1 AND ${CASH_ACCOUNT_SQL})`;
+interface PayingAccounts {
+  all: number[];
+  cash: number[];
+}
 
-/** The lines that name somebody, in the company $1 from $2 to $3. */
+/** Told which accounts they are, PostgreSQL knows how many lines to expect, and reads those of this company alone. */
+async function readAccounts(client: Runner, companyId: number): Promise<PayingAccounts> {
+  const { rows } = await client.query<{ id: number; is_cash: boolean }>(
+    `SELECT id, ${CASH_ACCOUNT_SQL} AS is_cash FROM accounts account WHERE company_id = $1`,
+    [companyId],
+  );
+  return { all: rows.map(({ id }) => id), cash: rows.filter((account) => account.is_cash).map(({ id }) => id) };
+}
+
+/** The lines that name somebody, in the company $1 from $2 to $3. Its cash accounts are $4. */
 const namedSql = `
   SELECT transaction_id, CASE WHEN entity_type = 'vendor' THEN entity_id END AS vendor_id, debit - credit AS amount,
-    account_id IN (SELECT id FROM cash) AS is_cash
+    account_id = ANY ($4) AS is_cash
   FROM transaction_entries
   WHERE entity_id IS NOT NULL AND company_id = $1 AND transaction_date BETWEEN $2 AND $3`;
 
@@ -35,7 +48,7 @@ const outflowSql = `
   SELECT entry.id AS transaction_id, CASE WHEN entry.entity_type = 'vendor' THEN entry.entity_id END AS vendor_id,
     sum(credit - debit) AS amount
   FROM transaction_entries line JOIN transactions entry ON entry.id = line.transaction_id AND NOT is_voided
-  WHERE account_id = ANY (ARRAY(SELECT id FROM cash)) AND line.transaction_date BETWEEN $2 AND $3`;
+  WHERE account_id = ANY ($4) AND line.transaction_date BETWEEN $2 AND $3`;
 
 /**
  * `payment`: what each recipient got by each entry of `outflow`. Lines count for the vendor whom they name, and what names
@@ -68,13 +81,28 @@ const paymentSql = `
 
 const yearOf = (taxYear: number) => [`${taxYear}-01-01`, `${taxYear}-12-31`];
 
+const keptTotals = new KeptFigures<ReadonlyMap<number, number>>(50);
+
 /** In cents, by the canonical vendor row; those who got nothing are left out. */
-export async function readTotals(client: Runner, companyId: number, taxYear: number): Promise<Map<number, number>> {
+export async function readTotals(
+  client: Runner,
+  companyId: number,
+  taxYear: number,
+): Promise<ReadonlyMap<number, number>> {
+  const { rows: links } = await client.query(
+    'SELECT id, same_person_as_id FROM vendors WHERE company_id = $1 AND same_person_as_id IS NOT NULL ORDER BY id',
+    [companyId],
+  );
+  return keptTotals.read(client, companyId, [taxYear, links], () => sumPayments(client, companyId, taxYear));
+}
+
+async function sumPayments(client: Runner, companyId: number, taxYear: number): Promise<Map<number, number>> {
+  const { all, cash } = await readAccounts(client, companyId);
   const { rows } = await client.query<{ recipient_id: number; total: string }>(
-    `WITH ${cashSql}, named AS MATERIALIZED (${namedSql}),
+    `WITH named AS MATERIALIZED (${namedSql} AND account_id = ANY ($5)),
        outflow AS MATERIALIZED (${outflowSql} GROUP BY entry.id), ${paymentSql}
      SELECT recipient_id, sum(amount) AS total FROM payment GROUP BY recipient_id`,
-    [companyId, ...yearOf(taxYear)],
+    [companyId, ...yearOf(taxYear), cash, all],
   );
   return new Map(rows.map(({ recipient_id, total }) => [recipient_id, toCents(total)!]));
 }
@@ -95,10 +123,11 @@ export async function readPayments(
   taxYear: number,
   vendorIds: readonly number[],
 ): Promise<PaymentRow[]> {
+  const { cash } = await readAccounts(client, companyId);
   const { rows } = await client.query<PaymentRow>(
-    `WITH ${cashSql}, concerned AS MATERIALIZED (
-       SELECT id FROM transactions WHERE entity_type = 'vendor' AND entity_id = ANY ($4)
-       UNION SELECT transaction_id FROM transaction_entries WHERE entity_type = 'vendor' AND entity_id = ANY ($4)
+    `WITH concerned AS MATERIALIZED (
+       SELECT id FROM transactions WHERE entity_type = 'vendor' AND entity_id = ANY ($5)
+       UNION SELECT transaction_id FROM transaction_entries WHERE entity_type = 'vendor' AND entity_id = ANY ($5)
      ), named AS MATERIALIZED (
        ${namedSql} AND transaction_id IN (SELECT id FROM concerned)
      ), outflow AS MATERIALIZED (
@@ -106,8 +135,8 @@ export async function readPayments(
      ), ${paymentSql}
      SELECT transaction_id, transaction_date, transaction_type, reference_number, description, amount
      FROM payment JOIN transactions entry ON entry.id = transaction_id
-     WHERE recipient_id = $5 ORDER BY transaction_date, transaction_id`,
-    [companyId, ...yearOf(taxYear), vendorIds, vendorIds[0]],
+     WHERE recipient_id = $6 ORDER BY transaction_date, transaction_id`,
+    [companyId, ...yearOf(taxYear), cash, vendorIds, vendorIds[0]],
   );
   return rows;
 }
