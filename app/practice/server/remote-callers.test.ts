@@ -54,6 +54,17 @@ test('an invited accountant reads and writes the books of one company and nothin
   }
 });
 
+test('nobody clocks in for employees from elsewhere', async () => {
+  const { id } = (await books.post('/api/employees', { first_name: 'Ada', last_name: 'Berg' })).body;
+  await books.post(`/api/employees/${id}/time-clock-pin`, { pin: '1234' });
+  const link = `/api/employees/${id}/time-clock-self-punch-link`;
+  assert.equal((await books.post(link)).status, 200);
+  const { call } = await pair('clara');
+  assert.equal((await call('GET', `/api/employees/${id}`)).status, 200);
+  assert.equal((await call('GET', link)).status, 403);
+  assert.equal((await call('POST', `/api/employees/${id}/time-clock-pin`, books.companyId, {})).status, 403);
+});
+
 test('an accountant from elsewhere reviews the books of the grant, and keeps notes at home', async () => {
   const { call } = await pair('paula');
   for (const section of [

@@ -213,6 +213,11 @@ test('the week is corrected, approved and handed to payroll', async () => {
   await week.getByRole('button', { name: 'Edit' }).first().waitFor({ state: 'detached' });
   await page.getByRole('button', { name: 'Export to payroll' }).click();
   await page.locator('#tcaExpLast button').first().waitFor();
+
+  // The installation of a client tells an accountant of no punches.
+  await page.evaluate(() => Object.assign(window, { remoteClientMode: true }));
+  await page.evaluate(() => (window as any).showTimeTrackingView('approvals'));
+  await page.getByText('The company itself reviews its punches').waitFor();
 });
 
 test('hours worked for a customer reach their invoice', async () => {

@@ -10,7 +10,7 @@ import { requireCompanySelection } from '../../../frame/browser/main-app/company
 import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { mayNameUsers } from '../../../frame/browser/requests/remote-client.ts';
+import { isAtHome, mayNameUsers } from '../../../frame/browser/requests/remote-client.ts';
 import { state } from '../../../frame/browser/state.ts';
 import type { EmergencyContact, Employee, EmployeeDetail } from '../../common/employees.ts';
 import { showTimeClock } from '../places.ts';
@@ -154,8 +154,10 @@ async function fill(detail?: EmployeeDetail): Promise<void> {
   });
   field('empPayRate').value = edited?.pay_rate ?? '';
   switchEmployeeModalTab();
-  modal.querySelector('[data-tab="timeclock"]')!.classList.toggle('hidden', !showTimeClock.content);
-  void showTimeClock.content?.(edited?.id ?? null);
+  // PINs and punch links are given out where people work.
+  const hasClock = Boolean(showTimeClock.content) && isAtHome();
+  modal.querySelector('[data-tab="timeclock"]')!.classList.toggle('hidden', !hasClock);
+  if (hasClock) void showTimeClock.content!(edited?.id ?? null);
   await populateEmpLinkedUsers(edited?.user_id ?? null);
 }
 

@@ -16,6 +16,7 @@ import { formatDateDisplay, localDateStr, todayLocal } from '../../../frame/brow
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { rowButton } from '../../../frame/browser/records/row-button.ts';
 import { isAborted, request, requestFile } from '../../../frame/browser/request.ts';
+import { isAtHome } from '../../../frame/browser/requests/remote-client.ts';
 import { onCompanyChanged, state } from '../../../frame/browser/state.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { parseLocalDate } from '../../../frame/common/local-dates.ts';
@@ -84,6 +85,16 @@ const weekEnd = () => addDays(weekStart, 6);
 
 export async function show(place: HTMLElement): Promise<void> {
   container = place;
+  // Whoever works for a client from elsewhere gets the hours, and not who was where.
+  if (!isAtHome()) {
+    draw(
+      place,
+      html`<div class="empty-state">${icon('clock')}<strong>Hours for payroll</strong>
+        <p>The company itself reviews its punches. The hours that it has approved can be exported here.</p>
+        <button type="button" class="btn" @click=${openExport}>${icon('download')}Export to payroll</button></div>`,
+    );
+    return readWeekRules();
+  }
   draw(
     place,
     html`<div class="toolbar tca-week">
@@ -187,15 +198,16 @@ export async function refresh(): Promise<void> {
 
 /** Without an answer the usual week holds. */
 async function readWeekRules(): Promise<void> {
-  const settings = await request<{ settings: ClockSettings }>('GET', '/api/time-clock/settings').then(
-    (answer) => answer.settings,
-    () => null,
-  );
+  const settings = isAtHome() ? await readSettings().catch(() => null) : null;
   thresholdHours = Number(settings?.ot_threshold_weekly_hours ?? usualThresholdHours);
   if (weekStart) return;
   const today = todayLocal();
   const daysInto = (parseLocalDate(today)!.getDay() - (settings?.workweek_starts_on ?? monday) + 7) % 7;
   weekStart = addDays(today, -daysInto);
+}
+
+async function readSettings(): Promise<ClockSettings> {
+  return (await request<{ settings: ClockSettings }>('GET', '/api/time-clock/settings')).settings;
 }
 
 /** Two pages hold what most companies have in a week, so they are asked for at once. */

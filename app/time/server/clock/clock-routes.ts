@@ -1,4 +1,5 @@
 // The time clock's routes: for kiosks, for personal links, for members of the company, and for those who run it.
+import { requireLocalPerson } from '../../../frame/server/access/guards.ts';
 import { authorOf } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import { answerFile } from '../../../frame/server/downloads.ts';
@@ -156,11 +157,13 @@ function refuseMarkingByReaders({ user, query }: CompanyCall): void {
     throw forbidden('Insufficient permissions for this action');
 }
 
+type MemberRoute = Extract<Route, { access?: 'company' }>;
+
 const employeeId = (call: CompanyCall) => pathId(call, missingEmployee);
 const linkAddress = (call: Call) => (token: string) => addressForDevices(call, `/punch/${token}`);
 
-/** For administrators and managers only. */
-const managerRoutes: Route[] = [
+/** For administrators and managers who work here: with a PIN or a punch link somebody could clock in for others. */
+const managerRoutes: MemberRoute[] = [
   {
     method: 'PUT',
     path: '/api/time-clock/settings',
@@ -274,6 +277,15 @@ export const clockRoutes: Route[] = [
   ...linkRoutes,
   ...memberRoutes,
   ...hoursRoutes,
-  ...managerRoutes.map((route) => ({ ...route, roles: clockManagers }) as Route),
+  ...managerRoutes.map(
+    (route): Route => ({
+      ...route,
+      roles: clockManagers,
+      handle(call) {
+        requireLocalPerson(call);
+        return route.handle(call);
+      },
+    }),
+  ),
   ...pageRoutes,
 ];
