@@ -71,11 +71,11 @@ async function readLags(
   const { rows } = await client.query<{ customer_id: number | null; lag: number; invoices: number }>(
     `SELECT customer_id, lag, count(*)::integer AS invoices
      FROM (
-       SELECT customer_id, max(payment_date) - due_date AS lag
+       SELECT DISTINCT ON (invoice.id) customer_id, payment_date - due_date AS lag
        FROM invoice_payment_rows payment JOIN invoices invoice ON invoice.id = payment.invoice_id
        WHERE payment.company_id = $1 AND invoice.company_id = $1 AND due_date IS NOT NULL AND payment_date IS NOT NULL
          AND ($2::date IS NULL OR payment_date BETWEEN $2 AND $3)
-       GROUP BY invoice.id
+       ORDER BY invoice.id, payment_date DESC
      ) settled GROUP BY customer_id, lag`,
     [companyId, paidIn?.from ?? null, paidIn?.to ?? null],
   );

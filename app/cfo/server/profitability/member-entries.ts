@@ -33,8 +33,8 @@ export function readMemberEntries({ companyId, userRole, query }: LinesCall): Pr
          reference_number AS number, ${partyNameSql} AS name, description AS memo, cents
        FROM (
          SELECT entry_id, round((sum(amount) * 100)::numeric)::float8 AS cents
-         FROM (${memberLinesSql(dimension)}) line
-         WHERE account_id = $5 AND ${isMemberSql(dimension)}
+         FROM (${memberLinesSql(dimension, 'account.id = $5')}) line
+         WHERE ${isMemberSql(dimension)}
          GROUP BY entry_id
        ) share JOIN ${journal.entries} entry ON entry.id = entry_id
        WHERE cents <> 0 AND EXISTS (
