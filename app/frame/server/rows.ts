@@ -6,6 +6,12 @@ import { notFound, Refusal } from './refusal.ts';
 
 export type Columns = Record<string, unknown>;
 
+/**
+ * `company_id = $1` for statements that reach many rows by their ids. PostgreSQL takes a company that has just moved in
+ * beside large ones for nearly empty, and otherwise looks through all its rows for each id.
+ */
+export const reachedByIdSql = (table: string) => `${table}.company_id + 0 = $1`;
+
 export async function insertRow<Row>(client: Runner, table: string, companyId: number, columns: Columns): Promise<Row> {
   const names = Object.keys(columns);
   const { rows } = await client.query<Row>(

@@ -2,6 +2,7 @@
 // status that follows from it, and `adjustBillPaid` is the only one to move them.
 import { toCents } from '../../../frame/common/money.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
+import { reachedByIdSql } from '../../../frame/server/rows.ts';
 import { invalidateReportCache } from '../../../ledger/server/journal/balances.ts';
 import type { ChangedBill } from '../../common/bill-payments.ts';
 import type { AppliedMoney } from '../../common/bills.ts';
@@ -30,7 +31,7 @@ export async function adjustBillsPaid(
          ELSE 'unpaid'
        END
      FROM (SELECT id, cents / 100.0 AS delta FROM unnest($2::integer[], $3::bigint[]) AS given (id, cents)) change
-     WHERE bills.id = change.id AND bills.company_id = $1
+     WHERE bills.id = change.id AND ${reachedByIdSql('bills')}
      RETURNING bills.id, amount_paid, status`,
     [companyId, [...deltas.keys()], [...deltas.values()]],
   );

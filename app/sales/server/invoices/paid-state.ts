@@ -4,6 +4,7 @@ import { announceDocument } from '../../../documents/server/document-events.ts';
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
+import { reachedByIdSql } from '../../../frame/server/rows.ts';
 import { invalidateReportCache } from '../../../ledger/server/journal/balances.ts';
 import { invoiceKind } from './invoice-kind.ts';
 
@@ -44,7 +45,7 @@ export async function moveAmountsPaid(
        last_payment_date = CASE WHEN move.delta > 0 THEN COALESCE($4, last_payment_date) ELSE last_payment_date END,
        updated_at = now()
      FROM unnest($2::integer[], $3::numeric[]) AS move (invoice_id, delta)
-     WHERE invoices.id = move.invoice_id AND company_id = $1
+     WHERE invoices.id = move.invoice_id AND ${reachedByIdSql('invoices')}
      RETURNING invoices.*, move.delta > 0 AND total_amount - amount_paid + move.delta > 0.005 AS was_open`,
     [
       companyId,
@@ -73,7 +74,7 @@ export async function settlePaidHistory(
        SELECT invoice_id, sum(amount) AS amount, max(day) AS day
        FROM unnest($2::integer[], $3::numeric[], $4::date[]) AS move (invoice_id, amount, day) GROUP BY invoice_id
      ) paid
-     WHERE invoices.id = paid.invoice_id AND company_id = $1`,
+     WHERE invoices.id = paid.invoice_id AND ${reachedByIdSql('invoices')}`,
     [
       companyId,
       moves.map((move) => move.invoice_id),
