@@ -48,13 +48,15 @@ export async function readRestrictionBalances(
        WHERE company_id = $1 AND (account_type IN ${INCOME_TYPES_SQL}
          OR account_type = 'Equity' AND ${netAssetClassSql} <> 'without_donor_restrictions')
      ), entry AS (
-       SELECT restriction_id, entry_id, sum(credit - debit) AS added,
-         sum(debit - credit) FILTER (WHERE is_equity) AS taken
-       FROM restricted
-       JOIN transaction_entries line ON line.transaction_id = entry_id
-       JOIN counted ON counted.id = account_id
-       WHERE line.transaction_date <= $2
-       GROUP BY restriction_id, entry_id
+       -- Entry by entry, since few of the books' entries are restricted, while their accounts may hold most lines.
+       SELECT restriction_id, entry_id, added, taken
+       FROM restricted CROSS JOIN LATERAL (
+         SELECT sum(credit - debit) AS added,
+           sum(debit - credit) FILTER (WHERE account_id = ANY (ARRAY (SELECT id FROM counted WHERE is_equity))) AS taken
+         FROM transaction_entries
+         WHERE transaction_id = entry_id AND transaction_date <= $2 AND account_id = ANY (ARRAY (SELECT id FROM counted))
+       ) line
+       WHERE added IS NOT NULL
      )
      SELECT restriction_id, sum(added) AS left, COALESCE(sum(taken) FILTER (WHERE ${isReleaseSql}), 0) AS released
      FROM entry JOIN transactions ON transactions.id = entry_id

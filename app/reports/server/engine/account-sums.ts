@@ -2,7 +2,7 @@
 // It reads journal lines and never the balances kept on accounts, which are checked against it.
 import { addDays } from '../../../frame/common/dates.ts';
 import { toCents } from '../../../frame/common/money.ts';
-import type { Runner } from '../../../frame/server/database.ts';
+import { prepared, type Runner } from '../../../frame/server/database.ts';
 import { incomeStatementTypes } from '../../../ledger/common/account-types.ts';
 import { readUnpaid } from './cash-basis.ts';
 import type { ReportScope } from './report-scope.ts';
@@ -133,7 +133,7 @@ const isAskedFor = `($5::boolean IS NULL OR (account_type = ANY ($4::text[])) = 
     AND ($6::integer[] IS NULL OR account.id = ANY ($6))`;
 
 // Two sums take less time than one of differences.
-const plainStatement = `
+const plainStatement = prepared(`
   SELECT account.id AS account_id, piece, line.debit, line.credit
   FROM accounts account
   CROSS JOIN unnest($2::date[], $3::date[]) WITH ORDINALITY AS days (first_day, last_day, piece)
@@ -141,7 +141,7 @@ const plainStatement = `
     SELECT sum(debit) AS debit, sum(credit) AS credit FROM transaction_entries
     WHERE account_id = account.id AND transaction_date BETWEEN first_day AND last_day
   ) line
-  WHERE account.company_id = $1 AND ${isAskedFor} AND line.debit IS NOT NULL`;
+  WHERE account.company_id = $1 AND ${isAskedFor} AND line.debit IS NOT NULL`);
 
 const filteredStatement = (filter: string) => `
   SELECT account.id AS account_id, piece, sum(line.debit) AS debit, sum(line.credit) AS credit
@@ -166,19 +166,25 @@ async function sumYearEntries(
   if (types.length === 0) return [];
   const filter = filterFrom(6);
   const { rows } = await client.query<YearEntrySum>(
-    `SELECT line.account_id, piece, entry.transaction_type AS type, sum(line.debit - line.credit) AS amount
-     FROM transactions entry
-     JOIN unnest($2::date[], $3::date[]) WITH ORDINALITY AS days (first_day, last_day, piece)
-       ON entry.transaction_date BETWEEN first_day AND last_day
-     JOIN transaction_entries line ON line.transaction_id = entry.id
-     JOIN accounts account ON account.id = line.account_id AND account_type = ANY ($5)
-     WHERE entry.company_id = $1 AND entry.transaction_type IN ('Year-End Close', 'Opening Balance')
-       AND entry.transaction_type = ANY ($4) ${filter.sql}
-     GROUP BY line.account_id, piece, entry.transaction_type`,
+    filter.sql === '' ? yearEntries : yearEntriesStatement(filter.sql),
     [companyId, ...daysOf(pieces), types, incomeStatementTypes, ...filter.params],
   );
   return rows;
 }
+
+const yearEntriesStatement = (filter: string) => `
+  SELECT line.account_id, piece, entry.transaction_type AS type, sum(line.debit - line.credit) AS amount
+  FROM transactions entry
+  JOIN unnest($2::date[], $3::date[]) WITH ORDINALITY AS days (first_day, last_day, piece)
+    ON entry.transaction_date BETWEEN first_day AND last_day
+  JOIN transaction_entries line ON line.transaction_id = entry.id
+  JOIN accounts account ON account.id = line.account_id AND account_type = ANY ($5)
+  WHERE entry.company_id = $1 AND entry.transaction_type IN ('Year-End Close', 'Opening Balance')
+    AND entry.transaction_type = ANY ($4) ${filter}
+  GROUP BY line.account_id, piece, entry.transaction_type`;
+
+// Planned anew each time, it would take longer than it runs: there are few such entries.
+const yearEntries = prepared(yearEntriesStatement(''));
 
 /** What is unpaid at the end of a span doesn't count yet; what was unpaid before it and was paid since, does. */
 async function takeOffUnpaid(

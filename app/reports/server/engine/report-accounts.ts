@@ -1,5 +1,5 @@
 // The accounts that statements and ledgers list, in the order of their numbers.
-import type { Runner } from '../../../frame/server/database.ts';
+import { prepared, type Runner } from '../../../frame/server/database.ts';
 import type { EquityAccount } from '../../../ledger/common/result-account.ts';
 
 export interface ReportAccount extends EquityAccount {
@@ -11,12 +11,13 @@ export interface ReportAccount extends EquityAccount {
 }
 
 export async function readReportAccounts(client: Runner, companyId: number): Promise<ReportAccount[]> {
-  const { rows } = await client.query<ReportAccount>(
-    `SELECT id, account_name AS "accountName", account_number AS "accountNumber", account_type AS "accountType",
-       parent_account_id AS "parentAccountId", account_subtype AS subtype, system_account_type AS "systemType",
-       is_active IS NOT FALSE AS "isActive", balance
-     FROM accounts WHERE company_id = $1 ORDER BY account_number NULLS LAST, account_name, id`,
-    [companyId],
-  );
+  const { rows } = await client.query<ReportAccount>(accountsStatement, [companyId]);
   return rows;
 }
+
+const accountsStatement = prepared(
+  `SELECT id, account_name AS "accountName", account_number AS "accountNumber", account_type AS "accountType",
+     parent_account_id AS "parentAccountId", account_subtype AS subtype, system_account_type AS "systemType",
+     is_active IS NOT FALSE AS "isActive", balance
+   FROM accounts WHERE company_id = $1 ORDER BY account_number NULLS LAST, account_name, id`,
+);

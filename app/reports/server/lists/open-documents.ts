@@ -54,9 +54,8 @@ export async function readReceivablesAging(
 ): Promise<Aging<AgedInvoice>> {
   const isByNow = await isLatestDay(client, call.companyId, asOfDate);
   const source = openInvoices(isByNow);
-  const invoices = await readInvoices<AgedInvoice & { invoiceId: number }>(client, call, asOfDate, source, agedColumns);
-  // Sorted here, since the database sends each as soon as it is found that way.
-  invoices.sort((one, other) => other.daysOverdue - one.daysOverdue || one.invoiceId - other.invoiceId);
+  const found = await readInvoices<AgedInvoice & { invoiceId: number }>(client, call, asOfDate, source, agedColumns);
+  const invoices = sortByAge(found);
   if (parseReportInvoiceFilters(call).hasFilters) return age<AgedInvoice>(asOfDate, invoices);
   const owed: AgedInvoice[] = [...invoices, ...(await readUnusedMoney(client, call.companyId, asOfDate))];
   const plain = await readPlainEntries(client, call.companyId, 'customer', asOfDate, owed);
@@ -65,6 +64,19 @@ export async function readReceivablesAging(
     ...{ invoiceDate: date, dueDate: null },
   }));
   return age<AgedInvoice>(asOfDate, [...owed, ...entries]);
+}
+
+/**
+ * The oldest first. The database sends each invoice as soon as it is found, so they are sorted here: day by day, which takes a
+ * fraction of the time that sorting all of them does.
+ */
+function sortByAge<Invoice extends { daysOverdue: number; invoiceId: number }>(
+  invoices: readonly Invoice[],
+): Invoice[] {
+  const days = [...Map.groupBy(invoices, (invoice) => invoice.daysOverdue)];
+  return days
+    .sort(([one], [other]) => other - one)
+    .flatMap(([, ofDay]) => ofDay.sort((one, other) => one.invoiceId - other.invoiceId));
 }
 
 export function payablesAgingHandler(call: ReportCall): Promise<Aging<AgedBill>> {
