@@ -109,6 +109,13 @@ test('bills are entered by keyboard, paid together with credits, and a payment f
   await page.getByRole('row', { name: /2217/ }).waitFor();
   await screenshot('vendor-paid');
 
+  const entries = [
+    { account_id: accounts.Rent, debit: 50 },
+    { account_id: accounts.Checking, credit: 50 },
+  ];
+  const check = { transaction_date: todayLocal(), transaction_type: 'Check', reference_number: '2216', entries };
+  const { body: other } = await books.post('/api/transactions', check);
+
   // The payment of A-7 was meant for A-9.
   await page.getByRole('row', { name: /A-7 / }).dblclick();
   await bill.getByText('2217').waitFor();
@@ -124,7 +131,14 @@ test('bills are entered by keyboard, paid together with credits, and a payment f
   await page.getByRole('row', { name: /2217/ }).getByRole('button', { name: /Edit/ }).click();
   await opened('editBillPaymentModal');
   await screenshot('payment-form');
-  await keyboard.press('Escape');
+  await page.locator('#editBillPaymentReference').fill('2216');
+  await dialog('editBillPaymentModal').getByRole('button', { name: 'Save' }).click();
+  await page.getByText('Check number 2216 of this account is in your books already.').waitFor();
+  await page.getByRole('button', { name: 'Take another' }).click();
+  await page.locator('#editBillPaymentReference').fill('2217');
+  await keyboard.press('Enter');
+  await notice('Payment updated successfully');
+  await books.delete(`/api/transactions/${other.id}`);
   assert.deepEqual(await readPayables(books.companyId), { 'Casco Bay Dairy': 6000, 'Portland Flour Mill': 12_600 });
 });
 

@@ -50,6 +50,7 @@ const mountList = (container: HTMLElement, onPlace: (place: Place) => void) =>
         { title: 'Items', className: 'col-count amount roomy', show: (receipt) => String(receipt.item_count) },
         { title: 'Total value', className: 'col-amount', show: (receipt) => receipt.total_value },
       ],
+      twoLines: true,
       nameOf: (receipt) => receipt.reference_number,
       read: async () => ({ rows: await request<ListedReceipt[]>('GET', '/api/inventory/receipts') }),
       open: ({ id }) => viewReceipt(id),

@@ -58,7 +58,7 @@ function mountList(container: HTMLElement, onPlace: (place: Place) => void): Rec
           show: (row) => quantity(row.quantity_on_order),
         },
         { title: 'Average cost', className: 'col-amount roomy', show: (row) => row.average_cost },
-        { title: 'Value', className: 'col-amount', show: (row) => row.total_value },
+        { title: 'Value', className: 'col-amount roomy', show: (row) => row.total_value },
         {
           title: 'Reorder at',
           className: 'col-amount col-quantity spare',

@@ -1,4 +1,5 @@
 // Corrects a recorded payment: when and how it was made, and what it pays on each of its bills.
+import { NumberSuggestion } from '../../../checks/browser/checks/number-suggestion.ts';
 import { formatCurrencyWithSymbol } from '../../../documents/common/currency-symbols.ts';
 import { type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
@@ -44,6 +45,10 @@ const modal = mountModal({
   save,
 });
 loadPaymentAccounts('editPaymentAccountId');
+const checkNumber = new NumberSuggestion({
+  numberId: 'editBillPaymentReference',
+  bankAccountId: () => (field('editBillPaymentMethod').value === 'Check' ? field('editPaymentAccountId').value : ''),
+});
 
 let allocations: BillPaymentRow[] = [];
 
@@ -122,7 +127,9 @@ async function save(requestKey: string): Promise<boolean> {
   const empty = allocations.find((row) => (readAmountField(amountField(row)) ?? 0) <= 0);
   if (empty)
     return complainAbout(amountField(empty), `Enter an amount greater than zero for bill ${empty.bill_number ?? ''}`);
-  const { transaction_id: transactionId } = allocations[0]!;
+  const { transaction_id: transactionId, reference_number: number, payment_account_id: accountId } = allocations[0]!;
+  const isSameCheck = field('editBillPaymentReference').value.trim() === number && Number(account.value) === accountId;
+  if (!isSameCheck && !(await checkNumber.mayUse(requestKey))) return false;
   if (!(await confirmReconciledEdit(transactionId, 'edit'))) return false;
   const body = {
     allocations: allocations.map((row) => ({ id: row.id, amount: amountField(row).value })),
