@@ -224,18 +224,28 @@ test('of a statement that holds several accounts, only the chosen one is importe
     ['Transfer from checking'],
   );
 
-  // A file's other accounts stay for ledger accounts of their own.
+  // A file's accounts go into ledger accounts of their own, one after the other. Only one of them is a card.
+  const accounts = (await firm.get('/api/accounts')).body;
+  const [checking, card] = ['Bank', 'Credit Card'].map((type) =>
+    String(accounts.find((each: any) => each.account_type === type).id),
+  );
   await page.goto('/?view=bankimport');
   await page.getByRole('button', { name: 'Import statement' }).first().click();
   await opened('bankImportModal');
-  const csv = 'Account Number,Date,Description,Amount\n01-1111,1/4/27,Rent,-900.00\n01-2222,1/5/27,Interest,0.40';
+  const lines = ['1111,1/4/27,Sales,900.00', '2222,1/5/27,Hotel,80.00', '2222,1/6/27,Payment thank you,-500.00'];
+  const csv = ['Account Number,Date,Description,Amount', ...lines].join('\n');
   await page.locator('#bankImportFile').setInputFiles([{ name: 'all.csv', mimeType: '', buffer: Buffer.from(csv) }]);
-  await page.locator('#importBankAccount').selectOption({ index: 1 });
+  await page.locator('#importBankAccount').selectOption(card!);
   await page.getByRole('button', { name: 'Read the file' }).click();
   await page.getByLabel('Account in the file').waitFor();
+  await page.locator('#bankAccountSelect').selectOption(checking!);
+  await page.getByText('Money in$900.00').waitFor();
   await screenshot('statement-review-accounts');
   await page.getByRole('button', { name: 'Import 1 line' }).click();
   await notice('Lines of all.csv: 1 to be matched.');
-  await page.getByRole('cell', { name: 'Interest', exact: true }).waitFor();
-  assert.ok(await page.getByRole('button', { name: 'Import 1 line' }).isDisabled());
+  await page.getByRole('cell', { name: 'Hotel', exact: true }).waitFor();
+  assert.ok(await page.getByRole('button', { name: 'Import 2 lines' }).isDisabled());
+  await page.locator('#bankAccountSelect').selectOption(card!);
+  await page.getByText('Money in$500.00').waitFor();
+  await page.getByText('Money out−$80.00').waitFor();
 });

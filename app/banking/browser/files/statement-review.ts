@@ -37,6 +37,8 @@ addStyles(styles);
 
 interface ReviewLine {
   line: FileLine;
+  /** As it was before it was read as a card's. */
+  asBank?: FileLine;
   isTicked: boolean;
   /** As the selects have them. */
   accountId: string;
@@ -44,6 +46,13 @@ interface ReviewLine {
   known: KnownLine | null;
   /** Why the books refused it. */
   problem?: string;
+}
+
+interface Reading {
+  isCard: boolean;
+  /** Every amount has the other sign than in the file. */
+  isTurned: boolean;
+  isByHand: boolean;
 }
 
 const view = 'statement-review';
@@ -55,7 +64,8 @@ let page = 1;
 /** Of files with several accounts: whose lines are shown. */
 let shownAccount = '';
 let requestKey = '';
-let isSwappedByHand = false;
+/** How the lines of each account in the file are read. */
+const readings = new Map<string, Reading>();
 /** Until it has ended, lines that are there already are still ticked. */
 let isSearching = false;
 
@@ -67,10 +77,7 @@ const section = mountView(view, {
       <option value="">Select account...</option></select>
     <span id="statementAccounts"></span>
     <select id="accountForAll" aria-label="Account for all ticked lines" @change=${giveAccount}></select>
-    <label class="checkbox"><input type="checkbox" id="swapSigns" @change=${() => {
-      isSwappedByHand = true;
-      return swapSigns();
-    }}> Money in and out are swapped</label>`,
+    <label class="checkbox"><input type="checkbox" id="swapSigns" @change=${swapByHand}> Money in and out are swapped</label>`,
   body: html`<div class="table-wrap"><table class="table statement-lines">
       <thead><tr><th class="col-tick"><input type="checkbox" id="tickAllLines" aria-label="Select all lines" @change=${tickAll}></th>
         <th class="col-date">Date</th><th>Description</th><th>Account</th><th class="roomy">Vendor or customer</th>
@@ -106,8 +113,7 @@ export async function showTransactionPreview(
   page = 1;
   requestKey = fileInfo.requestKey;
   shownAccount = transactions[0]?.account ?? '';
-  element('swapSigns').checked = fileInfo.isTurned;
-  isSwappedByHand = false;
+  readings.clear();
   bankAccount.value = '';
   await showContent(view);
 }
@@ -126,18 +132,30 @@ async function showLines(): Promise<void> {
   await chooseAccount();
 }
 
+function shownReading(): Reading {
+  const { isCard, isTurned } = info!;
+  const reading = readings.get(shownAccount) ?? { isCard, isTurned, isByHand: false };
+  readings.set(shownAccount, reading);
+  return reading;
+}
+
 /** What is bought with a card may stand above zero in its file, and whoever reads a file first hasn't always said whose it is. */
 async function chooseAccount(): Promise<void> {
   const account = (await accountList.load()).find(({ id }) => String(id) === bankAccount.value);
   const isCard = account?.account_type === 'Credit Card';
-  if (!account || !info || isSwappedByHand || info.isCard === isCard) return findKnown();
-  const wasTurned = info.isTurned;
-  const read = isCard ? readAsCard(lines.map(({ line }) => line)) : null;
-  info = { ...info, isCard, isTurned: read?.isTurned ?? false };
-  element('swapSigns').checked = info.isTurned;
-  if (!read) return wasTurned ? swapSigns() : findKnown();
-  read.lines.forEach((line, index) => {
-    lines[index]!.line = line;
+  if (!info) return;
+  const reading = shownReading();
+  element('swapSigns').checked = reading.isTurned;
+  if (!account || reading.isByHand || reading.isCard === isCard) return findKnown();
+  const shown = shownLines();
+  const wasTurned = reading.isTurned;
+  const read = isCard ? readAsCard(shown.map(({ line }) => line)) : null;
+  Object.assign(reading, { isCard, isTurned: read?.isTurned ?? false });
+  element('swapSigns').checked = reading.isTurned;
+  shown.forEach((each, index) => {
+    const { line, asBank } = each;
+    if (read) Object.assign(each, { line: read.lines[index]!, asBank: line });
+    else each.line = asBank ?? (wasTurned ? turned(line) : line);
   });
   return findKnown();
 }
@@ -149,7 +167,7 @@ function drawAccounts(): void {
     shownAccount = (target as HTMLSelectElement).value;
     page = 1;
     drawLines();
-    return findKnown();
+    return chooseAccount();
   };
   drawInPlace(
     element('statementAccounts'),
@@ -266,7 +284,7 @@ function giveAccount(): void {
 
 function turnSign(button: Element): void {
   const each = lines[Number(button.closest('tr')!.dataset.line)]!;
-  each.line = { ...each.line, amount: 0 - each.line.amount };
+  each.line = turned(each.line);
   void findKnown();
 }
 
@@ -282,8 +300,11 @@ async function agreesToSigns(chosen: readonly ReviewLine[]): Promise<boolean> {
   });
 }
 
-function swapSigns(): Promise<void> {
-  for (const each of lines) each.line = { ...each.line, amount: 0 - each.line.amount };
+const turned = (line: FileLine): FileLine => ({ ...line, amount: 0 - line.amount });
+
+function swapByHand({ target }: Event): Promise<void> {
+  Object.assign(shownReading(), { isByHand: true, isTurned: (target as HTMLInputElement).checked });
+  for (const each of shownLines()) each.line = turned(each.line);
   return findKnown();
 }
 
@@ -357,6 +378,7 @@ function showOtherAccount({ line }: ReviewLine): void {
   page = 1;
   drawAccounts();
   drawLines();
+  void chooseAccount();
 }
 
 function toBody({ line, accountId, party }: ReviewLine): ChosenLine {

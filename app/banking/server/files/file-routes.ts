@@ -127,11 +127,10 @@ async function readUpload(call: UploadCall): Promise<ReadStatementFile> {
   if (!file) throw badRequest('No file uploaded');
   const { hasHeader, delimiter = '', bankAccount } = call.body as Record<string, string | undefined>;
   const { path, filename } = file;
-  const isCard = (await isCardAccount(call)) ?? false;
   const table = { hasHeader: hasHeader !== 'false', delimiter: delimiters[delimiter] ?? delimiter };
-  const asked = { path, filename, isCard, ...table };
+  const asked = { path, filename, isCard: (await isCardAccount(call)) ?? false, ...table };
   const read = await runInWorker<typeof readStatementFile>(reader, 'readStatementFile', asked, limits);
-  const { format, lines, isTurned } = read;
+  const { format, lines, isCard, isTurned } = read;
   if (lines.length === 0) throw badRequest(`No bank lines were found in ${filename}.`);
   const fileInfo = {
     ...{ filename, format, isCard, isTurned },

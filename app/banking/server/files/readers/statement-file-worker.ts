@@ -35,11 +35,18 @@ const formats: Record<string, string> = {
 /** By the extension of the file's name. */
 export const detectFileFormat = (filename: string): string => formats[extname(filename).toLowerCase()] ?? 'csv';
 
-export async function readStatementFile(file: StatementFile): Promise<CardLines<FileLine> & { format: string }> {
+export interface ReadLines extends CardLines<FileLine> {
+  format: string;
+  isCard: boolean;
+}
+
+export async function readStatementFile(file: StatementFile): Promise<ReadLines> {
   const format = detectFileFormat(file.filename);
   try {
     const lines = await readers[format]!(file);
-    return { format, ...(file.isCard ? readAsCard(lines) : { lines, isTurned: false }) };
+    // Of several accounts the chosen one is one: which, the user says later.
+    const isCard = file.isCard && new Set(lines.map((line) => line.account)).size < 2;
+    return { format, isCard, ...(isCard ? readAsCard(lines) : { lines, isTurned: false }) };
   } catch (error) {
     const prefix = prefixes[format];
     throw prefix && error instanceof Refusal ? badRequest(prefix + error.message) : error;
