@@ -59,8 +59,8 @@ export function batchesOf<Item>(items: readonly Item[], size: number): Item[][] 
 }
 
 /**
- * Works through batches, one after the other. Whoever posts in the meantime gets the machine for half as long as each of them
- * has taken.
+ * Works through batches, one after the other. Whoever posts in the meantime gets the machine for a quarter of the time that each
+ * of them has taken.
  */
 export async function inTurns<Batch>(
   batches: readonly Batch[],
@@ -69,7 +69,7 @@ export async function inTurns<Batch>(
   for (const [index, batch] of batches.entries()) {
     const startedAt = performance.now();
     await work(batch);
-    if (index < batches.length - 1) await delay((performance.now() - startedAt) / 2);
+    if (index < batches.length - 1) await delay((performance.now() - startedAt) / 4);
   }
 }
 

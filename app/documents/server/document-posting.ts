@@ -23,7 +23,7 @@ export async function postDocument(
   client: Transaction,
   kind: DocumentKind,
   author: Author,
-  { row, lines, tags }: WrittenDocument & { tags: ClassAndLocation },
+  { row, lines, tags, isNew }: WrittenDocument & { tags: ClassAndLocation; isNew: boolean },
 ): Promise<PostedDocument> {
   const { posting } = kind;
   if (!posting?.isIssued(row.status) || row.journal_line_id) return { reopenedYears: [], inventory_warning: null };
@@ -31,9 +31,11 @@ export async function postDocument(
   // Accounts before stock: whoever creates one may have to wait.
   const entryLines = await posting.journalLines(client, companyId, { row, lines });
   const goods = posting.goodsLines?.({ row, lines }) ?? lines;
-  const moved = isImported(row)
-    ? nothingMoved
-    : await moveDocumentGoods(client, { ...stockDocument(kind, author, row), tags }, posting.goods, goods);
+  const hasNoGoods = isNew && goods.every((line) => line.product_id === null);
+  const moved =
+    hasNoGoods || isImported(row)
+      ? nothingMoved
+      : await moveDocumentGoods(client, { ...stockDocument(kind, author, row), tags }, posting.goods, goods);
   const header = {
     transaction_date: row[kind.dateColumn],
     reference_number: row[kind.number.column],

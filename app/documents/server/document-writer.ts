@@ -135,7 +135,7 @@ async function repost(
     await storeAccounts(client, kind, unplaced);
   }
   const tags = kind.tagged ? await readTags(client, companyId, kind.tagged, row.id) : untagged;
-  const posted = await postDocument(client, kind, author, { row, lines, tags });
+  const posted = await postDocument(client, kind, author, { row, lines, tags, isNew: false });
   return { id: row.id, number: row[kind.number.column], row, ...posted };
 }
 
@@ -176,7 +176,7 @@ async function write(
   const tags = kind.tagged
     ? await saveTags(client, companyId, kind.tagged, row.id, fields, stored ? 'edit' : 'create', by)
     : untagged;
-  const posted = await postDocument(client, kind, author, { row, lines, tags });
+  const posted = await postDocument(client, kind, author, { row, lines, tags, isNew: !stored });
   return { id: row.id, number: row[kind.number.column], row, ...posted };
 }
 

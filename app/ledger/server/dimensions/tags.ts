@@ -61,6 +61,7 @@ export async function saveTags(
   const assignments = await buildFullAssignmentList(companyId, classId, locationId, pairs, client);
   const isAsked = by === 'form' && (change === 'create' || givenPairs !== undefined);
   if (isAsked) await validateRequiredDimensions(companyId, assignments, client);
+  if (change === 'create' && assignments.length === 0) return { class_id: null, location_id: null };
   await syncTrackingAssignments(client, companyId, type, id, assignments);
   const { class_id, location_id, donor_restriction_id } = await readTags(client, companyId, type, id);
   const isPaid = change === 'edit' && (type === 'invoice' || type === 'bill');
