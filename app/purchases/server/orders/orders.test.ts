@@ -60,13 +60,20 @@ test('an order arrives in parts and becomes one bill of its total, which brings 
 
 test('an order of one rate passes it on to the bill; numbers are given once', async () => {
   const { books, order } = await shop();
-  const items = [{ description: 'Paper', quantity: 2, unit_price: 10 }];
+  const items = [
+    { description: 'Paper', quantity: 2, unit_price: 10 },
+    { description: 'Discount', line_type: 'discount_percent', unit_price: 10 },
+  ];
   const saved = await order({ items, tax_rate: 8.875, currency: 'EUR', exchange_rate: 0.9 });
   assert.match((await order({ items, po_number: saved.po_number })).error, /is taken/);
   assert.match((await order({ items: [] })).error, /at least one line/);
   const { bill_id } = (await books.post(`/api/purchase-orders/${saved.id}/convert`)).body;
   const { tax_rate, total_amount, currency, items: lines } = (await books.get(`/api/bills/${bill_id}`)).body;
-  assert.deepEqual([Number(tax_rate), total_amount, currency, lines.length], [8.875, '21.78', 'EUR', 1]);
+  assert.deepEqual([Number(tax_rate), total_amount, currency], [8.875, '19.78', 'EUR']);
+  assert.deepEqual(
+    lines.map((line: any) => line.line_type),
+    ['item', 'discount_percent'],
+  );
   const listed = (await books.get('/api/purchase-orders?status=converted')).body;
   assert.deepEqual(
     [listed[0].vendor_name, listed[0].currency_code, listed[0].po_date],

@@ -1,5 +1,6 @@
 // Purchase orders: written, received in parts, and turned into the bill that books them.
 
+import { lineTypeOf } from '../../../documents/common/line-types.ts';
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
 import { createOnce, savedAnswer } from '../../../documents/server/document-saves.ts';
 import { changeDocument } from '../../../documents/server/document-writer.ts';
@@ -48,6 +49,7 @@ function withUsualRates(body: unknown): Record<string, unknown> {
 type OrderedLine = Pick<
   OrderLine,
   | 'id'
+  | 'line_type'
   | 'description'
   | 'quantity'
   | 'quantity_received'
@@ -134,7 +136,8 @@ async function readTerms(client: Transaction, companyId: number, vendorId: numbe
 async function billedLines(client: Transaction, companyId: number, order: DocumentRow) {
   const lines = await readLines(client, order.id);
   const items: object[] = lines.map(({ id: _, quantity_received: __, tax_rate: ___, ...line }) => line);
-  const rates = new Set(lines.map((line) => Number(line.tax_rate ?? order.tax_rate ?? 0)));
+  const taxed = lines.filter((line) => lineTypeOf(line.line_type) === 'item');
+  const rates = new Set(taxed.map((line) => Number(line.tax_rate ?? order.tax_rate ?? 0)));
   const hasShipping = Number(order.shipping_amount) !== 0;
   if (hasShipping) {
     const account_id = await findOrCreateAccount(client, companyId, freight);
@@ -170,7 +173,7 @@ async function holdOpenOrder(
 
 async function readLines(client: Transaction, orderId: number): Promise<OrderedLine[]> {
   const { rows } = await client.query<OrderedLine>(
-    `SELECT id, description, quantity, quantity_received, unit_price, tax_rate, amount, product_id, account_id
+    `SELECT id, line_type, description, quantity, quantity_received, unit_price, tax_rate, amount, product_id, account_id
      FROM purchase_order_items WHERE purchase_order_id = $1 ORDER BY sort_order, id`,
     [orderId],
   );

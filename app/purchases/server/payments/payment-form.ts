@@ -1,6 +1,5 @@
 // What the payment form asks for: one vendor is paid, with the credits that are open and with money, in one transaction.
-import { readAmount } from '../../../frame/common/body-columns.ts';
-import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { Author } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
@@ -20,7 +19,8 @@ export async function recordBillPayment(client: Transaction, author: Author, bod
   const allocations = readAllocations(fields.allocations);
   const credits = readCreditApplications(fields.credit_applications);
   const allocated = allocations.reduce((sum, each) => sum + each.cents, 0);
-  const cash = toCents(fields.amount as string) === 0 ? 0 : (readAmount(fields.amount) ?? allocated);
+  const cash = isEmptyField(fields.amount) ? allocated : toCents(fields.amount as string);
+  if (cash === null || cash < 0) throw badRequest('The amount that is paid is not a number above 0');
   if (cash < allocated)
     throw badRequest(`${formatMoney(allocated)} are put on bills, more than the ${formatMoney(cash)} paid`);
   if (cash === 0 && credits.length === 0) throw badRequest('Please enter the amount that is paid');

@@ -47,7 +47,7 @@ test('one check pays several bills; what is left waits, and pays the next bill',
     { bill_id: first, amount: 100 },
     { bill_id: second, amount: 30 },
   ];
-  assert.equal((await pay({ amount: 120, allocations })).status, 400);
+  for (const amount of [120, -130, '1,300']) assert.equal((await pay({ amount, allocations })).status, 400);
   assert.equal((await pay({ allocations: [{ bill_id: second, amount: 50.01 }] })).status, 400);
   assert.equal((await pay({ vendor_id: await vendor('Other'), allocations })).status, 400);
   const key = { request_key: 'one-check-of-today' };
