@@ -198,6 +198,7 @@ test('what does not add up or cannot be read is named, and never posted', async 
   for (const [lines, sentence] of cases) await expectRefusal(preview(books, lines, columns), 400, sentence);
   const tooMuch = (await preview(books, ['Name,Gross,Net', 'Anna,100,110'], columns)).body;
   assert.match(tooMuch.problems[0], /^Anna: .* but net pay is \$110\.00$/);
+  assert.match(tooMuch.notes.join(), /expenses were paid back/);
   await expectRefusal(parse(books, ['Hello'], 'a.csv'), 400, /No employees were found/);
   await expectRefusal(parse(books, register, 'register.xlsx'), 400, 'Please upload a CSV file');
   assert.deepEqual(await readBalances(books.companyId), {});

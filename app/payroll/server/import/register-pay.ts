@@ -63,8 +63,12 @@ export function readPay(rows: readonly PayrollRow[], mapping: ColumnMapping): Re
   const notes = describeGaps(mapping, restCents, takenForSums);
   const employerTaxes = employerTaxColumns(rows, mapping);
   if (employerTaxes.length > 1) notes.push(`Employer taxes are the sum of ${employerTaxes.join(', ')}.`);
+  if (employees.some(({ amounts, netCents }) => netCents > netOf(amounts))) notes.push(reimbursementAdvice);
   return { employees, notes };
 }
+
+const reimbursementAdvice =
+  'Somebody gets more than their wages leave. If expenses were paid back with them, choose "-- Skip --" for the net pay, and enter that money as an expense.';
 
 function describeGaps(mapping: ColumnMapping, restCents: number, sums: readonly string[]): string[] {
   const notes: string[] = [];
