@@ -12,7 +12,7 @@ import { sumAccounts } from '../engine/account-sums.ts';
 import { readReportAccounts } from '../engine/report-accounts.ts';
 import { cachedReport } from '../engine/report-cache.ts';
 import { type ReportCall, type ReportScope, readReportCompany, readScope } from '../engine/report-scope.ts';
-import { readOpenBills, readPayablesAging, readReceivablesAging } from '../lists/open-documents.ts';
+import { readOpenBills, readPayablesAging, readReceivableTotals } from '../lists/open-documents.ts';
 import { readIncomeStatements } from '../statements/income-statement.ts';
 
 const weeksShown = 12;
@@ -60,7 +60,7 @@ async function readCash(client: Runner, scope: ReportScope, today: string) {
 }
 
 async function readOwed(client: Runner, call: ReportCall, today: string) {
-  const { total: accountsReceivable, ...receivablesByAge } = (await readReceivablesAging(client, call, today)).totals;
+  const { total: accountsReceivable, ...receivablesByAge } = await readReceivableTotals(client, call.companyId, today);
   const bills = await readOpenBills(client, call, today);
   const next = bills.slice(0, billsShown).map(({ billId, vendorName, dueDate, billDate, balanceDue }) => {
     return { billId: billId!, vendorName, dueDate: dueDate ?? billDate, balanceDue };

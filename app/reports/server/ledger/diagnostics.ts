@@ -29,12 +29,12 @@ export function balanceDiagnosticsHandler(call: ReportCall): Promise<BalanceDiag
       totals: totals[0]!,
       unbalancedTransactions: await find(
         `SELECT entry.id, entry.transaction_date AS date, description, reference_number AS number, debit, credit, difference
-         FROM (
-           SELECT transaction_id, sum(debit)::float8 AS debit, sum(credit)::float8 AS credit,
-             sum(debit - credit)::float8 AS difference
-           FROM transaction_entries WHERE company_id = $1 AND transaction_date <= $2
-           GROUP BY transaction_id HAVING sum(debit) <> sum(credit)
-         ) line JOIN ${journal.entries} entry ON entry.id = line.transaction_id
+         FROM ${journal.entries} entry CROSS JOIN LATERAL (
+           SELECT sum(debit)::float8 AS debit, sum(credit)::float8 AS credit, sum(debit - credit)::float8 AS difference
+           FROM transaction_entries
+           WHERE transaction_id = entry.id AND transaction_date <= $2 HAVING sum(debit) <> sum(credit)
+         ) line
+         WHERE entry.company_id = $1
          ORDER BY entry.transaction_date, entry.id LIMIT $3`,
       ),
       misdatedTransactions: await find(

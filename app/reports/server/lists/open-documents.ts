@@ -66,6 +66,24 @@ export async function readReceivablesAging(
   return age<AgedInvoice>(asOfDate, [...owed, ...entries]);
 }
 
+/** For whoever shows only what they come to: invoices of one age are summed where they lie. */
+export async function readReceivableTotals(
+  client: Runner,
+  companyId: number,
+  asOfDate: string,
+): Promise<Aging<Aged>['totals']> {
+  const invoices = await readInvoices<Aged>(
+    client,
+    { companyId, query: {}, body: undefined },
+    asOfDate,
+    openInvoices(await isLatestDay(client, companyId, asOfDate)),
+    `"daysOverdue", round(sum("balanceDue")::numeric, 2)::float8 AS "amountDue"`,
+    'GROUP BY "daysOverdue"',
+  );
+  const owed: Aged[] = [...invoices, ...(await readUnusedMoney(client, companyId, asOfDate))];
+  return age(asOfDate, [...owed, ...(await readPlainEntries(client, companyId, 'customer', asOfDate, owed))]).totals;
+}
+
 /**
  * The oldest first. The database sends each invoice as soon as it is found, so they are sorted here: day by day, which takes a
  * fraction of the time that sorting all of them does.
