@@ -106,7 +106,7 @@ test('tables: the columns of any bank, by their headings or by what stands in th
       ['2027-01-04 -1045.1 MIETE 954.9'],
     ],
     [
-      'Account Type|Account Number|Transaction Date|Posting Date|Value Date|Text|Amount\nChequing|0501-1234|1/4/2027|1/4/2027|1/5/2027|COFFEE|-4.50 CAD\nSavings|0501-9876|1/4/2027|1/4/2027|1/4/2027|PAY|US$500.00',
+      'Account Type|Account Number|Transaction Date|Posting Date|Value Date|Text|Amount\nChequing|0501-1234|1/4/2027|1/4/2027|1/5/2027|COFFEE|-4.50 CAD\nSavings|0501-9876|1/4/2027|1/4/2027|1/4/2027|PAY|A$500.00',
       true,
       ['2027-01-04 -4.5 COFFEE 0501-1234', '2027-01-04 500 PAY 0501-9876'],
     ],

@@ -15,8 +15,9 @@ export function amountReader(amounts: readonly string[]): (text: string) => numb
   };
 }
 
-/** As in '4.50 USD', 'CAD -4.50' or 'US$4.50'. */
-const currencyCode = /(?<=^[-+(]?)(?!CR|DR)[A-Z]{2,3}\s*(?=[\p{Sc}\d.(+-])|(?<=\d)\s*(?!CR|DR)[A-Z]{3}(?=\)?$)/u;
+/** As in '4.50 USD', 'CAD -4.50', 'US$4.50' or 'A$4.50'. */
+const currencyCode =
+  /(?<=^[-+(]?)(?!CR|DR)(?:[A-Z]{2,3}\s*(?=[\p{Sc}\d.(+-])|[A-Z](?=\$))|(?<=\d)\s*(?!CR|DR)[A-Z]{3}(?=\)?$)/u;
 
 /** A line without a readable amount isn't left out unseen: the books would lack it. */
 export function refuseUnreadable(amount: string, day: string): [] {
