@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { query, transaction } from '../../../frame/server/database.ts';
 import type { BankLine } from '../../common/bank-lines.ts';
+import { giveLedgerAccount } from './ledger-accounts.ts';
 import { removeWaitingLines, withdrawLines } from './remove-lines.ts';
 import { type LineSource, stageBankLines } from './stage-lines.ts';
 
@@ -99,6 +100,18 @@ test('what a second source of the account brings again is marked, one for one', 
   assert.equal(await transaction((client) => removeWaitingLines(client, companyId, fileBatchId)), 3);
   await transaction((client) => withdrawLines(client, companyId, 'fca_1', ['a', 'b']));
   assert.deepEqual(await staged(), ['01-04 -4.50 Cafe', '01-05 -4.50 CAFE 17', '01-11 -4.50 CAFE 17']);
+});
+
+test('lines whose account is mapped later are compared with what it has', async () => {
+  const { companyId, ledgerAccountId, stage, staged } = await openAccount();
+  const feed = { type: 'teller', accountId: 'acc_9', ledgerAccountId: null } as const;
+  await stage(feed, [line('01-05', -450, 'CAFE 17', 'a'), line('01-06', -450, 'CAFE 17', 'b')]);
+  await stage({}, [coffee('01-04')]);
+  await query("UPDATE pending_transactions SET status = 'imported' WHERE company_id = $1 AND source_type = 'csv'", [
+    companyId,
+  ]);
+  await transaction((client) => giveLedgerAccount(client, companyId, 'acc_9', ledgerAccountId));
+  assert.deepEqual(await staged(), ['01-04 -4.50 Coffee', '01-05 -4.50 CAFE 17 (duplicate)', '01-06 -4.50 CAFE 17']);
 });
 
 test('corrections of the bank follow until somebody has worked on the line', async () => {
