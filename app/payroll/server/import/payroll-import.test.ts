@@ -142,6 +142,18 @@ test('what the employer pays on top is the sum of its columns, unless one of the
   ]);
 });
 
+test('taxes with one column for all offices are no other deductions', async () => {
+  const books = await owner.createCompany();
+  const columns = 'Name,Gross pay,Pretax deductions,Employee taxes,Net pay,Employer taxes';
+  const row = 'Anna Berg,1000,50,150,800,80';
+  const { summary, notes } = (await preview(books, [columns, row])).body as RegisterPreview;
+  assert.deepEqual([summary.totalEmployeeTaxes, summary.totalBenefitDeductions], [150, 50]);
+  assert.match(notes.join(), /one column/);
+  const split = [`${columns},Federal Tax,State Tax`, `${row},110,40`];
+  const { autoMapping } = (await parse(books, split)).body as ParsedRegister;
+  assert.deepEqual([autoMapping.federal_tax, autoMapping.state_tax], ['Federal Tax', 'State Tax']);
+});
+
 test('sums count for nobody, also where they carry a name', async () => {
   const books = await owner.createCompany();
   const head = 'Employee Name,Kind,Gross Pay,Federal Tax,Net Pay';

@@ -11,7 +11,7 @@ import {
 import type { PayKey } from '../runs/pay-lines.ts';
 import { type EmployeePay, netOf, type PayAmount } from '../runs/run-entry.ts';
 import { amountReader } from './register-amounts.ts';
-import { employerTaxColumns, hasTotalCell, isSum, nameOf } from './register-rows.ts';
+import { employerTaxColumns, hasTotalCell, holdsAllTaxes, isSum, nameOf } from './register-rows.ts';
 
 type AmountField = Exclude<PayrollFieldKey, 'employee_name' | 'last_name'>;
 
@@ -75,6 +75,10 @@ function describeGaps(mapping: ColumnMapping, restCents: number, sums: readonly 
   if (restCents !== 0)
     notes.push(
       `Other deductions have no column. They are what is missing between gross and net pay: ${formatMoney(restCents)}.`,
+    );
+  if (holdsAllTaxes(mapping.federal_tax ?? ''))
+    notes.push(
+      'The taxes of employees have one column, so the state’s part is booked as owed to the federal office, too.',
     );
   if (!mapping.employer_taxes)
     notes.push('Employer taxes have no column, so the books will miss that part of what the staff costs.');

@@ -120,7 +120,20 @@ function detectColumns(headers: readonly string[], rows: readonly PayrollRow[]):
   const amounts = new Set(headers.filter((header) => holdsAmounts(rows, header)));
   const mapping = matchHeadings(headers, (key, header) => amounts.has(header) === !/_name$/.test(key));
   const employerTax = headers.find((header) => amounts.has(header) && isEmployerTax(header));
-  return employerTax ? { employer_taxes: employerTax, ...mapping } : mapping;
+  const allTaxes = headers.find((header) => amounts.has(header) && holdsAllTaxes(header));
+  const hasTaxes = taxFields.some((key) => mapping[key]);
+  return {
+    ...(employerTax && { employer_taxes: employerTax }),
+    ...(allTaxes && !hasTaxes && { federal_tax: allTaxes }),
+    ...mapping,
+  };
+}
+
+const taxFields = ['federal_tax', 'state_tax', 'social_security', 'medicare'] as const;
+
+/** Some registers have one sum of what is withheld for all offices: it is owed to them, unlike other deductions. */
+export function holdsAllTaxes(header: string): boolean {
+  return /^(total )?(employee tax(es)?( withheld)?|tax(es)? withheld|withholdings?)$/i.test(header.trim());
 }
 
 function holdsAmounts(rows: readonly PayrollRow[], header: string): boolean {
