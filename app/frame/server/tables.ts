@@ -23,6 +23,11 @@ export interface TableFacts {
    * holds no ids of these books. A text may have other signs around its id: 'session_12'. Within JSON, members called `…_id`, `…Id` or `…Ids` are found by the same rule.
    */
   ids?: Record<string, string | null>;
+  /**
+   * The column through which a company's rows are found, where none of the table's indexes knows the company: otherwise
+   * those of all companies are gone through.
+   */
+  foundBy?: string;
   /** Columns written with `encrypt`, beside those called `…_encrypted`. */
   encrypted?: string[];
   /** The column with the user whose own the row is. Nobody else gets to see it, also not after a move. */

@@ -65,6 +65,11 @@ export function transferableTables({ tables }: Catalog): CatalogTable[] {
 /** A condition on the table's rows that holds for those of the company. */
 export function ofCompany(table: CatalogTable, catalog: Catalog, companyId = '$1'): string {
   const { column, parent } = table.company!;
+  const { foundBy } = table.facts;
+  if (!parent && foundBy) {
+    const { table: owner } = table.columns.find(({ name }) => name === foundBy)!.ids as { table: string };
+    return `(${column} = ${companyId} AND ${foundBy} IN (SELECT id FROM ${owner} WHERE company_id = ${companyId}))`;
+  }
   if (!parent) return `${column} = ${companyId}`;
   return `${column} IN (SELECT id FROM ${parent} WHERE ${ofCompany(catalog.tables.get(parent)!, catalog, companyId)})`;
 }

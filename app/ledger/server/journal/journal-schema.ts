@@ -151,6 +151,7 @@ export const journalSchema: SchemaSection[] = [
     `,
     tables: {
       transactions: { calledAs: ['voided transaction'] },
+      transaction_entries: { foundBy: 'transaction_id' },
     },
   },
   {
