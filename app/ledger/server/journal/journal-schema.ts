@@ -187,6 +187,13 @@ export const journalSchema: SchemaSection[] = [
       ${markPaySql('TRUE')};`,
   },
   {
+    name: 'texts on journal lines',
+    run: `
+      -- A search looks through these lines of one company; without the index, through those of all.
+      CREATE INDEX IF NOT EXISTS transaction_entries_with_text ON transaction_entries (company_id)
+        WHERE memo IS NOT NULL OR entity_name IS NOT NULL;`,
+  },
+  {
     name: 'fiscal year closings',
     run: `
       CREATE TABLE IF NOT EXISTS fiscal_year_closings (

@@ -14,6 +14,8 @@ export interface JournalView {
   lines: string;
   /** The same with all lines, for balances after each of them. Those that `is_hidden` count, and are shown to nobody. */
   countedLines: string;
+  /** Holds for rows of `transaction_entries` whose names and memos may be read. */
+  tellsText: string;
 }
 
 /** Of somebody whose role isn't known, nothing is. */
@@ -25,6 +27,7 @@ export const wholeJournal: JournalView = {
   entries: 'transactions',
   lines: 'transaction_entries',
   countedLines: '(SELECT *, FALSE AS is_hidden FROM transaction_entries)',
+  tellsText: 'TRUE',
 };
 
 const lineColumnsSql = `id, company_id, transaction_id, account_id, debit, credit, transaction_date, class_id, location_id,
@@ -48,6 +51,7 @@ export const journalWithoutPay: JournalView = {
     FROM transactions WHERE public_amount IS DISTINCT FROM 0)`,
   lines: `(SELECT ${lineColumnsSql} FROM transaction_entries WHERE is_public IS NOT FALSE)`,
   countedLines: `(SELECT ${lineColumnsSql}, is_public IS FALSE AS is_hidden FROM transaction_entries)`,
+  tellsText: 'is_public IS NULL',
 };
 
 /** Says of the entries of payroll among `chosen`, and of those that take one back, what everybody may know. */

@@ -169,9 +169,14 @@ function searchConditions(journal: JournalView, text: string, bind: (value: unkn
   const pattern = textPattern(text, bind);
   return [
     ...waysToMatch('$1', pattern),
-    hasLine(journal, `(line.memo ILIKE ${pattern} OR line.entity_name ILIKE ${pattern})`),
+    `entry.id IN (SELECT transaction_id FROM transaction_entries WHERE ${lineHoldsText(journal, '$1', pattern)})`,
   ];
 }
+
+/** Finds rows of `transaction_entries`. An index has the lines with any text. */
+export const lineHoldsText = (journal: JournalView, company: string, pattern: string) =>
+  `company_id = ${company} AND (memo IS NOT NULL OR entity_name IS NOT NULL) AND ${journal.tellsText}
+    AND (memo ILIKE ${pattern} OR entity_name ILIKE ${pattern})`;
 
 const hasLine = (journal: JournalView, condition: string) =>
   `EXISTS (SELECT FROM ${journal.lines} line WHERE line.transaction_id = entry.id AND ${condition})`;
@@ -199,18 +204,12 @@ function amountConditions(
   return anyLine ? hasLine(journal, conditions.join(' AND ')) : conditions.join(' AND ');
 }
 
-/** The ids of the entries that hold a text themselves or in the name of their party, to stand after IN. */
-export function entriesWithText(journal: JournalView, company: string, pattern: string, condition: string): string {
-  return waysToMatch(company, pattern)
-    .map((way) => `SELECT id FROM ${journal.entries} entry WHERE company_id = ${company} AND ${condition} AND ${way}`)
-    .join(' UNION ALL ');
-}
-
 /**
- * What doesn't depend on the entry is looked up once, not for each entry. Only payments of the older model have entries
+ * One of them holds for an `entry` that has a text itself or in the name of its party. What doesn't depend on the entry is
+ * looked up once, not for each entry. Only payments of the older model have entries
  * that don't name their customer.
  */
-const waysToMatch = (company: string, pattern: string) => [
+export const waysToMatch = (company: string, pattern: string) => [
   `(entry.description ILIKE ${pattern} OR entry.reference_number ILIKE ${pattern} OR entry.transaction_type ILIKE ${pattern})`,
   `(entry.entity_type, entry.entity_id) IN (
     SELECT 'customer', id FROM customers WHERE company_id = ${company} AND customer_name ILIKE ${pattern}

@@ -9,7 +9,7 @@ import type { RegisterLine } from '../../common/register-line.ts';
 import type { JournalView } from '../journal/journal-view.ts';
 import { keptCounts } from '../journal/kept-figures.ts';
 import { partyNameSql } from './journal-read.ts';
-import { entriesWithText, textPattern } from './journal-search.ts';
+import { lineHoldsText, textPattern, waysToMatch } from './journal-search.ts';
 
 export interface RegisterFilters {
   dateFrom?: string;
@@ -127,24 +127,16 @@ async function findLines(
   if (filters.dateTo) conditions.push(`line.transaction_date <= ${bind(filters.dateTo)}`);
   if (filters.hideReconciled) conditions.push('line.is_reconciled < 2');
   const search = filters.search?.trim();
-  if (search) {
-    const pattern = textPattern(search, bind);
-    const ofAccounts = `entry.id IN (SELECT transaction_id FROM transaction_entries line WHERE ${conditions[0]})`;
-    const entries = entriesWithText(
-      journal,
-      bind(companyId),
-      pattern,
-      (await isLarge(client, accountIds)) ? 'true' : ofAccounts,
-    );
-    conditions.push(
-      `(line.memo ILIKE ${pattern} OR line.entity_name ILIKE ${pattern} OR line.transaction_id IN (${entries}))`,
-    );
-    // Enough to keep what a large account holds in memory.
-    await client.query("SET LOCAL work_mem = '64MB'");
-  }
-  const found = `SELECT id, transaction_date FROM ${journal.lines} line WHERE ${conditions.join(' AND ')}`;
+  const select: SelectLines = (condition, joined = '') =>
+    `SELECT line.id, line.transaction_date FROM ${journal.lines} line ${joined}
+     WHERE ${[...conditions, condition].join(' AND ')}`;
+  const found = search
+    ? await selectWithText(client, companyId, journal, accountIds, search, bind, select)
+    : select('TRUE');
   const page = `ORDER BY transaction_date DESC, id DESC LIMIT ${Number(limit)} OFFSET ${Number(offset)}`;
   if (search) {
+    // Enough to keep what a large account holds in memory.
+    await client.query("SET LOCAL work_mem = '64MB'");
     // A search reads everything once for both answers.
     const { rows } = await client.query<{ ids: number[]; total_count: number }>(
       `WITH found AS MATERIALIZED (${found})
@@ -165,7 +157,54 @@ async function findLines(
   };
 }
 
-/** Then all entries of the company are looked through sooner than those that have a line on the accounts. */
+/** Selects lines of the register. The condition may be on what is joined to a `line`. */
+type SelectLines = (condition: string, joined?: string) => string;
+
+/** A text that more entries hold is no rare one. */
+const rareAtMost = 1000;
+
+/** The lines that hold the text themselves, in their entry or in the name of its party. */
+async function selectWithText(
+  client: Runner,
+  companyId: number,
+  journal: JournalView,
+  accountIds: number[],
+  text: string,
+  bind: (value: unknown) => string,
+  select: SelectLines,
+): Promise<string> {
+  const [pattern, company] = [textPattern(text, bind), bind(companyId)];
+  const condition = `(named.id IS NOT NULL OR line.memo ILIKE ${pattern} OR line.entity_name ILIKE ${pattern})`;
+  const entries = `SELECT id FROM ${journal.entries} entry
+    WHERE company_id = ${company} AND (${waysToMatch(company, pattern).join(' OR ')})`;
+  if (!(await isLarge(client, accountIds)))
+    return select(condition, `LEFT JOIN LATERAL (${entries} AND id = line.transaction_id OFFSET 0) named ON TRUE`);
+  const rare = await findRareEntries(client, companyId, journal, text);
+  if (!rare) return select(condition, `LEFT JOIN (${entries}) named ON named.id = line.transaction_id`);
+  const ownText = `SELECT id FROM transaction_entries WHERE ${lineHoldsText(journal, company, pattern)}`;
+  return `${select(`line.transaction_id = ANY (${bind(rare)})`)} UNION ${select(`line.id IN (${ownText})`)}`;
+}
+
+/** Null when there are many. */
+async function findRareEntries(
+  client: Runner,
+  companyId: number,
+  journal: JournalView,
+  text: string,
+): Promise<number[] | null> {
+  const values: unknown[] = [companyId];
+  const ways = waysToMatch(
+    '$1',
+    textPattern(text, (value) => `$${values.push(value)}`),
+  );
+  const { rows } = await client.query<{ id: number }>(
+    `${ways.map((way) => `SELECT id FROM ${journal.entries} entry WHERE company_id = $1 AND ${way}`).join(' UNION ALL ')}
+     LIMIT ${rareAtMost + 1}`,
+    values,
+  );
+  return rows.length > rareAtMost ? null : rows.map(({ id }) => id);
+}
+
 async function isLarge(client: Runner, accountIds: number[]): Promise<boolean> {
   const { rowCount } = await client.query(
     'SELECT FROM transaction_entries WHERE account_id = ANY ($1) OFFSET 50000 LIMIT 1',

@@ -145,3 +145,38 @@ test('lists and registers count what is posted and deleted between two looks', a
   assert.equal((await session.delete(`/api/transactions/${taxi}`)).status, 200);
   assert.deepEqual(await counts(), [1, 1]);
 });
+
+test('a search in a long register finds a text in the line, its entry and the name of its party, rare or not', async () => {
+  const { rows } = await query<{ first: number }>(
+    `WITH entry AS (
+       INSERT INTO transactions (company_id, transaction_date, description, total_amount)
+       SELECT $1, DATE '2020-01-01' + number % 900, 'Parcel ' || number, 1 FROM generate_series(1, 50001) number
+       RETURNING id, transaction_date
+     ), line AS (
+       INSERT INTO transaction_entries (company_id, transaction_id, transaction_date, account_id, debit, credit)
+       SELECT $1, entry.id, transaction_date, account_id, debit, credit
+       FROM entry CROSS JOIN (VALUES ($2::integer, 1, 0), ($3::integer, 0, 1)) side (account_id, debit, credit)
+     )
+     SELECT min(id) AS first FROM entry`,
+    [companyId, accounts.Travel, accounts.Card],
+  );
+  const { first } = rows[0]!;
+  await query("UPDATE transaction_entries SET memo = 'Glass' WHERE transaction_id = $1 AND account_id = $2", [
+    first + 5,
+    accounts.Travel,
+  ]);
+  await query("UPDATE transactions SET entity_type = 'customer', entity_id = $2 WHERE id = $1", [
+    first + 7,
+    customerId,
+  ]);
+  const search = async (account: AccountName, text: string) => {
+    const { body } = await session.get(`/api/register-transactions?accountId=${accounts[account]}&search=${text}`);
+    const ids = body.transactions.map((line: any) => line.transaction_id - first);
+    return { ids: ids.slice(0, 2), count: body.pagination.totalCount };
+  };
+  assert.deepEqual(await search('Travel', 'PARCEL 50001'), { ids: [50_000], count: 1 });
+  assert.deepEqual(await search('Travel', 'glass'), { ids: [5], count: 1 });
+  assert.deepEqual(await search('Card', 'glass'), { ids: [], count: 0 });
+  assert.deepEqual(await search('Card', 'Zo%C3%AB'), { ids: [7], count: 1 });
+  assert.equal((await search('Card', 'parcel')).count, 50_001);
+});
