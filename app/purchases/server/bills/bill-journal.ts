@@ -6,6 +6,7 @@ import { dollarCents } from '../../../documents/common/totals.ts';
 import type { DocumentLine, DocumentRow, WrittenDocument } from '../../../documents/server/document-kind.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
+import { badRequest } from '../../../frame/server/refusal.ts';
 import type { GoodsLine } from '../../../inventory/server/costing/document-goods.ts';
 import { payableAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
 import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
@@ -36,6 +37,9 @@ export async function billJournalLines(
     debits.push({ account_id, cents: -discountCents, memo: 'Purchase discount' });
   }
   const payable = { account_id: await payableAccount(client, companyId), cents: -totalCents, memo: null };
+  // It would owe nothing, and be paid all the same.
+  if (costs.some((cost) => cost.account_id === payable.account_id))
+    throw badRequest('A line of a bill cannot go to the account of what vendors are owed. Choose what was bought.');
   return [payable, ...debits].map(({ account_id, cents, memo }) => ({
     account_id,
     debit: centsToDecimal(Math.max(cents, 0)),

@@ -18,6 +18,8 @@ import { holdEntries, type StoredEntry } from '../../../ledger/server/journal/st
 /** A payment has no record but its entry, which so belongs to itself while it pays bills. */
 export const paymentOwner = (transactionId: number): EntryOwner => ({ type: 'bill payment', id: transactionId });
 
+const noSource = () => badRequest('Please choose the account that the money comes from');
+
 /** Posts what each vendor gets, in dollars. */
 export async function postPayment(
   client: Transaction,
@@ -29,7 +31,7 @@ export async function postPayment(
   others: readonly EntryLine[] = [],
 ): Promise<PostedEntry> {
   const payable = await payableAccount(client, companyId);
-  if (accountId === payable) throw badRequest('Please choose the account that the money comes from');
+  if (accountId === payable) throw noSource();
   const [vendorId] = vendors.keys();
   const party = vendors.size === 1 ? { entity_type: 'vendor', entity_id: vendorId! } : {};
   const amounts = [...vendors.values(), ...others.map((line) => toCents(line.debit)!)];
@@ -68,6 +70,7 @@ export async function changePaymentEntry(
 ): Promise<ReopenedYear[]> {
   const owner = entry.owner_type ? paymentOwner(entry.id) : undefined;
   const stored = await readLines(client, entry.id);
+  if (stored.some((line) => line.is_payable && line.account_id === change.toAccountId)) throw noSource();
   const lines = changedLines(stored, entry, change);
   if (lines.length === 0) return deleteEntries(client, entry.company_id, [entry.id], owner);
   const header = { transaction_date: entry.transaction_date, ...change.header };

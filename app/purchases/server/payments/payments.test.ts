@@ -120,6 +120,12 @@ test('a payment moves to the right bill without its check; whoever corrects it k
     books.put(`/api/bill-payments/transaction/${entry}`, { ...header, ...fields, allocations });
   assert.match((await change([{ id: rows[0].id, amount: 100.01 }])).body.error, /has only 100.00 left/);
   assert.match((await change([], { payment_account_id: 999_999 })).body.error, /Account not found/);
+  const payable = (await books.get('/api/accounts')).body.find(
+    (each: any) => each.account_name === 'Accounts Payable',
+  ).id;
+  assert.match((await change([], { payment_account_id: payable })).body.error, /account that the money comes from/);
+  const twice = { items: [{ description: 'Paper', unit_price: 500, account_id: payable }] };
+  assert.match((await books.put(`/api/bills/${first}`, twice)).body.error, /Choose what was bought/);
   assert.equal((await change([{ id: rows[0].id, amount: 30 }], { payment_date: '2026-03-21' })).status, 200);
   assert.deepEqual(await balances(), { 'Accounts Payable': 60, Operating: -100, 'Printing Supplies': 160 });
 
