@@ -136,6 +136,7 @@ async function createApp(areas: readonly Area[], patienceMs: number, pages?: str
   });
   dropStalledRequests(app);
   readJson(app);
+  writeJson(app);
   app.setErrorHandler((error, _request, reply) => sendFailure(reply, error));
   app.setNotFoundHandler((_request, reply) => reply.status(404).send({ error: 'There is nothing at this address.' }));
   const routes = areas.flatMap((area) => area.routes ?? []);
@@ -245,6 +246,17 @@ function dropStalledRequests(app: FastifyInstance): void {
     // Of a request, this event says that it has not arrived whole.
     request.raw.on('timeout', () => request.raw.destroy());
     reply.raw.on('timeout', () => {});
+  });
+}
+
+const largeAnswer = 2 ** 16;
+
+/** Large answers leave as bytes: a text would be measured, joined to its headers and turned into bytes one after the other. */
+function writeJson(app: FastifyInstance): void {
+  app.setReplySerializer((answer) => {
+    const text = JSON.stringify(answer);
+    // Fastify sends either, though its types know texts alone.
+    return text.length > largeAnswer ? (Buffer.from(text) as unknown as string) : text;
   });
 }
 
