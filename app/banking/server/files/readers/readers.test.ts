@@ -130,6 +130,7 @@ test('tables: the columns of any bank, by their headings or by what stands in th
       true,
       ['2027-01-04 -1045.1 MIETE JANUAR', '2027-01-05 500 LOHN'],
     ],
+    ['Date|Text|Net|GST|Amount|Total\n2027-01-04|COFFEE|-4.00|-0.50|-4.50|95.50', true, ['2027-01-04 -4.5 COFFEE']],
     [
       'Date|Description|Card Member|Account #|Amount\n2027-01-04|COFFEE|ANN|-71003|-4.50\n2027-01-05|TAXI|BEN|-71011|-9.00',
       true,

@@ -19,8 +19,8 @@ const headings = {
   balance: /\bbalance\b/,
   debit: /^(?!.*\bcredit).*\b(?:debits?|withdrawals?|paid out|money out|charges?|spent|payments)\b/,
   credit: /^(?!.*\bdebit).*\b(?:credits?|deposits?|paid in|money in|received|receipts)\b/,
-  // What is left, or gone, with the fee.
-  wholeAmount: /^(?:net|total)(?: amount)?$/,
+  // Beside a fee it is what is left, or gone, with it.
+  wholeAmount: /^(?:net(?: amount)?|total amount)$/,
   // Some banks call it by the currency.
   amount:
     /^(?!.*\b(?:orig(?:inal)?|instructed|local|foreign|exchange|fee|tax|tip)\b).*\b(?:amount|amt|sum|value|net)\b|^cad ?\$$/,
@@ -157,8 +157,11 @@ function readRows(rows: readonly (readonly string[])[], columns: Columns): TwoCo
   const cell = (row: readonly string[], field: Field) => row[columns[field] ?? -1] ?? '';
   const dayOf = (row: readonly string[]) =>
     (cell(row, 'date') || cell(row, 'otherDate')).replace(/[T ,]+\d{1,2}:\d{2}.*$/, '');
-  const amountOf = (row: readonly string[]) =>
-    cell(row, 'wholeAmount') || cell(row, 'amount') || cell(row, 'otherAmount');
+  const amounts =
+    columns.fee === undefined
+      ? (['amount', 'otherAmount', 'wholeAmount'] as const)
+      : (['wholeAmount', 'amount', 'otherAmount'] as const);
+  const amountOf = (row: readonly string[]) => amounts.map((field) => cell(row, field)).find(Boolean) ?? '';
   const moved = (row: readonly string[]) => [amountOf(row), cell(row, 'debit'), cell(row, 'credit')];
   const readAmount = amountReader(rows.flatMap(moved));
   const days = rows.map(dayOf);
