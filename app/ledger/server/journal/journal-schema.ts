@@ -189,9 +189,10 @@ export const journalSchema: SchemaSection[] = [
   {
     name: 'texts on journal lines',
     run: `
-      -- A search looks through these lines of one company; without the index, through those of all.
-      CREATE INDEX IF NOT EXISTS transaction_entries_with_text ON transaction_entries (company_id)
-        WHERE memo IS NOT NULL OR entity_name IS NOT NULL;`,
+      -- A search looks through these lines of one company; without the index, through those of all. Only who asks for it in
+      -- these words gets it: for the texts of a single entry, PostgreSQL would read it whole.
+      CREATE INDEX IF NOT EXISTS transaction_entries_texts ON transaction_entries (company_id)
+        WHERE COALESCE(memo, entity_name) IS NOT NULL;`,
   },
   {
     name: 'fiscal year closings',

@@ -175,7 +175,7 @@ function searchConditions(journal: JournalView, text: string, bind: (value: unkn
 
 /** Finds rows of `transaction_entries`. An index has the lines with any text. */
 export const lineHoldsText = (journal: JournalView, company: string, pattern: string) =>
-  `company_id = ${company} AND (memo IS NOT NULL OR entity_name IS NOT NULL) AND ${journal.tellsText}
+  `company_id = ${company} AND COALESCE(memo, entity_name) IS NOT NULL AND ${journal.tellsText}
     AND (memo ILIKE ${pattern} OR entity_name ILIKE ${pattern})`;
 
 const hasLine = (journal: JournalView, condition: string) =>
