@@ -23,8 +23,11 @@ export async function run(): Promise<void> {
   await measure('Review of reconciliations', 'bank-rec-review', 300);
   await measure('Review queue', 'je-review-queue', 200);
   // A firm that has just come from another program: everything is new, and nothing is reconciled.
-  await query('UPDATE transactions SET created_at = now()');
-  await query('UPDATE transaction_entries SET is_reconciled = 0 WHERE is_reconciled = 2');
+  await query(`UPDATE transactions SET created_at = now() WHERE company_id IN (${ownClients})`, [books.companyId]);
+  await query(
+    `UPDATE transaction_entries SET is_reconciled = 0 WHERE is_reconciled = 2 AND company_id IN (${ownClients})`,
+    [books.companyId],
+  );
   await query('VACUUM (FULL, ANALYZE) transactions, transaction_entries');
   await measure('After an import, the dashboard', 'dashboard');
   await measure('After an import, the review of reconciliations', 'bank-rec-review');
@@ -32,6 +35,9 @@ export async function run(): Promise<void> {
   await closeDatabase();
   await stop();
 }
+
+/** Those of whoever created the first one: other parts may have left companies in the database. */
+const ownClients = 'SELECT id FROM companies WHERE created_by = (SELECT created_by FROM companies WHERE id = $1)';
 
 /** Past the posting core. Entries were written on their days, one client after the other, and all but the latest are reconciled. */
 async function fillClients(modelId: number): Promise<void> {
@@ -47,17 +53,18 @@ async function fillClients(modelId: number): Promise<void> {
   await query(
     `INSERT INTO accounts (company_id, account_number, account_name, account_type, is_bank_account)
      SELECT company.id, account_number, account_name, account_type, is_bank_account
-     FROM accounts CROSS JOIN companies company WHERE company_id = $1 AND company.id <> $1`,
+     FROM accounts CROSS JOIN companies company
+     WHERE company_id = $1 AND company.id <> $1 AND company.id IN (${ownClients})`,
     [modelId],
   );
   await query(
     `WITH client AS (
-       SELECT array_agg(id ORDER BY id) AS ids, min(created_by) AS user_id FROM companies
+       SELECT array_agg(id ORDER BY id) AS ids, min(created_by) AS user_id FROM companies WHERE id IN (${ownClients})
      ), entry AS (
        INSERT INTO transactions (company_id, transaction_date, created_at, created_by, total_amount, description)
        SELECT ids[1 + number % cardinality(ids)], day, day, user_id, 10 + number % 90, 'Delivery ' || number
-       FROM client, generate_series(1, $1::integer) number, LATERAL (
-         SELECT current_date - ((($1 - number)::bigint * 1825) / $1)::integer AS day
+       FROM client, generate_series(1, $2::integer) number, LATERAL (
+         SELECT current_date - ((($2 - number)::bigint * 1825) / $2)::integer AS day
        ) written
        ORDER BY number
        RETURNING id, company_id, transaction_date, total_amount
@@ -72,7 +79,7 @@ async function fillClients(modelId: number): Promise<void> {
      FROM entry JOIN account USING (company_id), LATERAL (VALUES
        (ids[1 + entry.id % cardinality(ids)], total_amount, 0, 0), (bank, 0, total_amount, 2)
      ) line (account_id, debit, credit, mark)`,
-    [entryCount],
+    [modelId, entryCount],
   );
   await query('VACUUM ANALYZE');
   await query('CHECKPOINT');

@@ -45,7 +45,7 @@ async function readClients(
      ), waiting AS (
        SELECT company_id, sum(items)::integer AS items FROM (
          SELECT company_id, count(*) AS items FROM transactions
-         WHERE created_at > now() - interval '7 days' GROUP BY company_id
+         WHERE company_id = ANY ($1) AND created_at > now() - interval '7 days' GROUP BY company_id
          UNION ALL SELECT company_id, count(*) FROM client_notes WHERE NOT is_resolved GROUP BY company_id
          UNION ALL SELECT company_id, count(*) FROM accountant_tasks
          WHERE status = 'pending' AND due_date <= $3 GROUP BY company_id
