@@ -143,6 +143,13 @@ test('a retainer, a bill, the rent and a recurring entry become templates', asyn
   await opened('newInvoiceModal');
   await press('Memorize', 'newInvoiceModal');
   await notice('To memorize, please fill in: Customer, At least one line item with a description');
+
+  const { id: employee_id } = (await books.post('/api/employees', { first_name: 'Ada', last_name: 'Berg' })).body;
+  const paycheck = { employee_id, pay_date: '2026-03-31', gross: 2000, bank_account_id: accounts.Checking };
+  const { transaction_id } = (await books.post('/api/payroll/paycheck', paycheck)).body;
+  await page.evaluate((id) => (window as any).memorizeTransactionFromList(id), transaction_id);
+  await notice('Paychecks are not memorized');
+
   await page.setViewportSize({ width: 390, height: 800 });
   await page.emulateMedia({ colorScheme: 'dark' });
   await page.evaluate(() => (window as any).openRecurringJournalEntryModal());

@@ -7,6 +7,7 @@ import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { Temporal } from '../../../frame/common/temporal.ts';
+import { payrollOwner } from '../../../ledger/common/pay-readers.ts';
 import type { TemplateData, TemplateEntryLine } from '../../common/templates.ts';
 import { openMemorizeDialog } from './memorize-dialog.ts';
 
@@ -155,6 +156,9 @@ function readLine(line: Fields): TemplateEntryLine {
 export async function memorizeTransactionFromList(transactionId: number): Promise<boolean> {
   const entry = await readRecord(`/api/transactions/${transactionId}`);
   if (!entry) return false;
+  // Templates are for everybody to read, and what they create is no payroll run.
+  if (entry.owner_type === payrollOwner)
+    return complain('Paychecks are not memorized. The form for the next one takes over the amounts of the last.');
   if (entry.owner_type === 'invoice' || entry.owner_type === 'bill') {
     const document = await readRecord(`/api/${entry.owner_type}s/${entry.owner_id}`);
     return document !== null && (entry.owner_type === 'bill' ? memorizeBill : memorizeInvoice)(document);
