@@ -50,15 +50,17 @@ function renderStatement(statement: CustomerStatement): void {
   const period =
     type === 'open' ? `Open on ${formatDateDisplay(end)}` : `${formatDateDisplay(start)} to ${formatDateDisplay(end)}`;
   const { columns, rows } = statementRows(statement, formatDateDisplay);
+  // On a phone the sums of the last column matter most.
+  const room = (index: number) => (index === 2 || index === 3 ? 'roomy' : '');
   draw(
     document.getElementById('statementPrintArea')!,
     html`<dl class="figures"><div><dt>${period}</dt><dd>${formatMoney(toCents(statement.balance) ?? 0)}</dd></div></dl>
       <div class="table-wrap"><table class="table"><thead><tr>${columns.map(
         (title, index) =>
-          html`<th class=${index > 1 ? 'col-amount amount' : index === 0 ? 'col-date' : ''}>${title}</th>`,
+          html`<th class=${index > 1 ? `col-amount amount ${room(index)}` : index === 0 ? 'col-date' : ''}>${title}</th>`,
       )}</tr></thead><tbody>${rows.map(
         (cells) =>
-          html`<tr>${cells.map((cell, index) => html`<td class=${index > 1 ? 'amount' : ''}>${cell}</td>`)}</tr>`,
+          html`<tr>${cells.map((cell, index) => html`<td class=${index > 1 ? `amount ${room(index)}` : ''}>${cell}</td>`)}</tr>`,
       )}</tbody></table></div>`,
   );
 }
