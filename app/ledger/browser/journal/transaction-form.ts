@@ -221,14 +221,15 @@ function readPartner(): number | null | undefined {
 async function fill(entry?: StoredEntry): Promise<void> {
   resetTransactionModal();
   table.clear();
-  const missing = [accountList, customerList, vendorList].filter((list) => list.current().length === 0);
-  await Promise.all([
-    ...missing.map((list) => list.load()),
+  const furtherFields = Promise.all([
     fillTrackingFields('enhancedTransaction', entry),
     renderCustomFieldsForEntity('transactionCustomFields', 'transaction', entry?.id),
   ]);
+  const missing = [accountList, customerList, vendorList].filter((list) => list.current().length === 0);
+  await Promise.all(missing.map((list) => list.load()));
   if (entry) fillStored(entry);
   else begin();
+  await furtherFields;
 }
 
 function begin(): void {
