@@ -2,8 +2,10 @@
 import type { Edition } from '../common/editions.ts';
 import { confirmDialog } from './dialogs.ts';
 import type { IconName } from './icons.ts';
+import { untilIdle } from './idle.ts';
 import { publish, publishedFunction } from './publish.ts';
 import { request } from './request.ts';
+import { openBooks } from './state.ts';
 
 type LoadModule = () => Promise<unknown>;
 
@@ -181,8 +183,14 @@ export function tellLoaded(search: string): void {
   for (const area of areas) void area.onLoad?.(search);
 }
 
-export function tellCompanyOpened(): void {
-  for (const area of areas) void area.onCompanyOpened?.();
+/** One after the other, whenever nothing else is to be done: whoever goes on at once comes first. */
+export async function tellCompanyOpened(): Promise<void> {
+  const books = openBooks();
+  for (const area of areas.filter(({ onCompanyOpened }) => onCompanyOpened)) {
+    await untilIdle(1_000);
+    if (books !== openBooks()) return;
+    void area.onCompanyOpened!();
+  }
 }
 
 /** Every view that exists, in the order of the areas. */

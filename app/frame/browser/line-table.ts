@@ -5,11 +5,9 @@ import { fillFields, readForm } from './form.ts';
 import { icon } from './icons.ts';
 import { readAmountField } from './inputs/amount-field.ts';
 import { isSuggested } from './inputs/suggested-amount.ts';
+import { rowsInWindow, showLater } from './records/later-rows.ts';
 
 export type Line = HTMLTableRowElement;
-
-/** In pixels, where it is lowest. */
-const lineHeight = 30;
 
 export interface LineTableOptions<Stored> {
   /** The body of the table that `lineSheet` draws. Others may empty it, and fill its lines without a key. */
@@ -71,7 +69,7 @@ export class LineTable<Stored extends { id?: number }> {
     this.addLines(records);
     this.addWaitingLine();
     this.changed();
-    this.showFirstLines();
+    showLater(this.lines().slice(rowsInWindow()));
   }
 
   /** Appends a line, empty or with a record's values. Whoever adds several calls `changed` once they all stand. */
@@ -92,15 +90,6 @@ export class LineTable<Stored extends { id?: number }> {
   clear(): void {
     this.container.replaceChildren();
     this.count = 0;
-  }
-
-  /** Those below the window's edge follow in the next frame, so that nobody waits for them. */
-  private showFirstLines(): void {
-    const later = this.lines().slice(Math.ceil(window.innerHeight / lineHeight));
-    // There are no frames behind other windows.
-    if (later.length === 0 || document.hidden) return;
-    for (const line of later) line.hidden = true;
-    requestAnimationFrame(() => setTimeout(() => showAll(later)));
   }
 
   /** There is always a line to write in. */
@@ -305,12 +294,9 @@ function isUsersEdit(line: Element, event: Event): boolean {
   return event.isTrusted || (event.type === 'change' && line.contains(document.activeElement));
 }
 
-function showAll(lines: Iterable<Element>): void {
-  for (const line of lines) (line as HTMLElement).hidden = false;
-}
-
 function focusLine(line: Element): void {
-  showAll([line]);
+  // It may be one that comes on screen later.
+  (line as HTMLElement).hidden = false;
   line.querySelector<HTMLElement>('select, input, textarea')?.focus();
 }
 

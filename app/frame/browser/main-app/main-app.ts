@@ -75,8 +75,7 @@ export async function openFirstView(): Promise<void> {
   if (await checkUrlViewParameter()) await askForHomeScreen();
   else await openUsualView();
   markUsable();
-  tellCompanyOpened();
-  void readCounts();
+  void tellCompanyOpened().then(readCounts);
 }
 
 function openUsualView(): Promise<void> {

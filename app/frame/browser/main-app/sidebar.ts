@@ -4,6 +4,7 @@ import { viewAddress } from '../address.ts';
 import { type Content, drawInPlace, html, nothing, repeat, type TemplateResult } from '../draw.ts';
 import { findView, type ViewEntry } from '../entries.ts';
 import { icon } from '../icons.ts';
+import { untilIdle } from '../idle.ts';
 import { latest } from '../latest.ts';
 import { reportingStandard } from '../reporting-standard.ts';
 import { request } from '../request.ts';
@@ -49,7 +50,7 @@ export async function readCounts(): Promise<void> {
   await companyIsKnown();
   const books = openBooks();
   for (const entry of listedViews().filter(({ count }) => count)) {
-    await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 5_000 }));
+    await untilIdle(5_000);
     if (books !== openBooks()) return;
     await updateCount(entry.view);
   }

@@ -2,6 +2,7 @@
 
 import { addStyles, drawInPlace, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { untilIdle } from '../../../frame/browser/idle.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
@@ -150,7 +151,7 @@ function drawRows(count: number): void {
   if (count >= accountCount) return;
   // Clicks and keys come first, and what is drawn already comes on screen before them.
   const drawMore = () => drawnRowCount === count && drawRows(count + rowsAtOnce);
-  requestAnimationFrame(() => requestIdleCallback(drawMore, { timeout: 100 }));
+  requestAnimationFrame(() => untilIdle(100).then(drawMore));
 }
 
 /** Rows change their accounts when the chart is drawn again. */

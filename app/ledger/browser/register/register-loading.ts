@@ -3,6 +3,7 @@ import { notePlace } from '../../../frame/browser/address.ts';
 import { formatNumber } from '../../../frame/browser/format.ts';
 import { askFor, latest } from '../../../frame/browser/latest.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
+import { rowsInWindow, showLater } from '../../../frame/browser/records/later-rows.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { RegisterLine } from '../../common/register-line.ts';
 import type { StoredEntry } from '../journal/journal-lines.ts';
@@ -104,12 +105,28 @@ export function displayRegisterTransactions(
   openingBalance = 0,
   keepsScroll = false,
 ): void {
+  const isOpening = register.lines.length === 0;
   Object.assign(register, { lines, openingBalance });
   const { scrollTop, scrollHeight, clientHeight } = scrollContainer();
   const stoodAtEnd = scrollTop > 0 && scrollTop + clientHeight >= scrollHeight - 2;
   drawRegister();
   if (keepsScroll && !stoodAtEnd) scrollContainer().scrollTop = scrollTop;
-  else scrollToNewest();
+  else {
+    if (isOpening) showNewestFirst();
+    scrollToNewest();
+  }
+}
+
+/** Older lines appear above those in sight, or below them, without moving them. */
+function showNewestFirst(): void {
+  const rows = [...registerBody().rows];
+  if (register.sortOrder === 'newest') return showLater(rows.slice(rowsInWindow()));
+  showLater(rows.slice(0, -rowsInWindow()), (show) => {
+    const container = scrollContainer();
+    const toEnd = container.scrollHeight - container.scrollTop;
+    show();
+    container.scrollTop = container.scrollHeight - toEnd;
+  });
 }
 
 export function scrollToNewest(): void {
