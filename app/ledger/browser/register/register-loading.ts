@@ -120,12 +120,13 @@ export function displayRegisterTransactions(
 /** Older lines appear above those in sight, or below them, without moving them. */
 function showNewestFirst(): void {
   const rows = [...registerBody().rows];
-  if (register.sortOrder === 'newest') return showLater(rows.slice(rowsInWindow()));
-  showLater(rows.slice(0, -rowsInWindow()), (show) => {
+  const isUpwards = register.sortOrder === 'oldest';
+  const older = isUpwards ? rows.slice(0, -rowsInWindow()) : rows.slice(rowsInWindow());
+  showLater(older, (show) => {
     const container = scrollContainer();
     const toEnd = container.scrollHeight - container.scrollTop;
     show();
-    container.scrollTop = container.scrollHeight - toEnd;
+    if (isUpwards) container.scrollTop = container.scrollHeight - toEnd;
   });
 }
 
