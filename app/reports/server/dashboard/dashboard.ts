@@ -44,9 +44,14 @@ export function dashboardHandler(call: ReportCall): Promise<Dashboard> {
 async function readCash(client: Runner, scope: ReportScope, today: string) {
   const dates = Array.from({ length: weeksShown + 1 }, (_, week) => addDays(today, -7 * (weeksShown - week)));
   const spans = dates.map((to) => ({ from: null, to }));
-  const sums = await sumAccounts(client, scope, { spans, accounts: 'balance' });
   const banks = (await readReportAccounts(client, scope.companyId)).filter((account) => account.accountType === 'Bank');
   const undepositedId = await findUndepositedFunds(client, scope.companyId);
+  // Both bases know the same money, and all other accounts hold more lines than these.
+  const sums = await sumAccounts(
+    client,
+    { ...scope, basis: 'accrual' },
+    { spans, accounts: [...banks.map(({ id }) => id), undepositedId ?? 0] },
+  );
   const balanceAt = (week: number) => banks.reduce((sum, { id }) => sum + (sums.get(id)?.[week] ?? 0), 0);
   const bankAccounts = banks.map(({ id, accountName }) => {
     return { id, accountName, balance: centsToNumber(sums.get(id)?.[weeksShown] ?? 0) };

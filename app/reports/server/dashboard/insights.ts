@@ -10,7 +10,7 @@ import { sumAccounts } from '../engine/account-sums.ts';
 import { readReportAccounts } from '../engine/report-accounts.ts';
 import { type ReportCall, type ReportScope, readScope } from '../engine/report-scope.ts';
 import { reportSnapshot } from '../engine/report-snapshot.ts';
-import { readOpenBills, readOpenInvoices } from '../lists/open-documents.ts';
+import { readOpenBills, readOverdueByCustomer } from '../lists/open-documents.ts';
 
 /** Bills that are due within so many days need money now. */
 const daysAhead = 7;
@@ -38,7 +38,7 @@ export function insightsHandler(call: ReportCall): Promise<{ insights: Insight[]
     const insights = [
       ...(await findPendingEntries(client, call.companyId)),
       ...(await findBankLines(client, call.companyId)),
-      ...(await findOverdueInvoices(client, plain, today)),
+      ...(await findOverdueInvoices(client, plain)),
       ...(await findDueBills(client, plain, scope, today)),
       ...(await findUnusualExpenses(client, scope, today)),
       ...(await findUnreconciled(client, call.companyId, today)),
@@ -88,23 +88,20 @@ async function findBankLines(client: Runner, companyId: number): Promise<Insight
   ];
 }
 
-async function findOverdueInvoices(client: Runner, call: ReportCall, today: string): Promise<Insight[]> {
-  const late = (await readOpenInvoices(client, call, today)).filter((invoice) => invoice.daysOverdue > 0);
-  if (late.length === 0) return [];
-  const owed = new Map<string, number>();
-  for (const { customerName, balanceDue } of late) {
-    const name = customerName ?? 'Somebody without a name';
-    owed.set(name, (owed.get(name) ?? 0) + toCents(balanceDue)!);
-  }
-  const [name, cents] = [...owed].reduce((most, each) => (each[1] > most[1] ? each : most));
+async function findOverdueInvoices(client: Runner, call: ReportCall): Promise<Insight[]> {
+  const owed = await readOverdueByCustomer(client, call);
+  if (owed.length === 0) return [];
+  const count = owed.reduce((sum, customer) => sum + customer.count, 0);
+  const most = owed.reduce((first, each) => (each.balanceDue > first.balanceDue ? each : first));
+  const [name, cents] = [most.customerName ?? 'Somebody without a name', toCents(most.balanceDue)!];
   return [
     {
-      id: `overdue-invoices-${late.length}`,
+      id: `overdue-invoices-${count}`,
       type: 'alert',
       icon: 'warning',
-      title: late.length === 1 ? '1 invoice is overdue' : `${late.length} invoices are overdue`,
+      title: count === 1 ? '1 invoice is overdue' : `${count} invoices are overdue`,
       message:
-        owed.size === 1 ? `${name} owes ${formatMoney(cents)}.` : `${name} owes the most: ${formatMoney(cents)}.`,
+        owed.length === 1 ? `${name} owes ${formatMoney(cents)}.` : `${name} owes the most: ${formatMoney(cents)}.`,
       action: { view: 'invoices', label: 'Show invoices' },
     },
   ];
@@ -114,8 +111,9 @@ async function findDueBills(client: Runner, call: ReportCall, scope: ReportScope
   const due = (await readOpenBills(client, call, today)).filter((bill) => bill.daysOverdue >= -daysAhead);
   if (due.length === 0) return [];
   const needed = due.reduce((sum, bill) => sum + toCents(bill.balanceDue)!, 0);
-  const sums = await sumAccounts(client, scope, { spans: [{ from: null, to: today }], accounts: 'balance' });
   const banks = (await readReportAccounts(client, scope.companyId)).filter((account) => account.accountType === 'Bank');
+  const spans = [{ from: null, to: today }];
+  const sums = await sumAccounts(client, scope, { spans, accounts: banks.map(({ id }) => id) });
   const cash = banks.reduce((sum, { id }) => sum + (sums.get(id)?.[0] ?? 0), 0);
   const isShort = cash < needed;
   const count = due.length === 1 ? '1 bill is' : `${due.length} bills are`;

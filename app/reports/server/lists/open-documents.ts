@@ -192,6 +192,20 @@ export const readOverdueInvoices = (
     `WHERE "daysOverdue" > 0 ORDER BY "dueDate", "invoiceId" LIMIT ${Number(limit)}`,
   );
 
+/** What customers are late with: one row for each name, beginning with the one who has been so for longest. */
+export const readOverdueByCustomer = (
+  client: Runner,
+  call: ReportCall,
+): Promise<{ customerName: string | null; count: number; balanceDue: number }[]> =>
+  readInvoices(
+    client,
+    call,
+    todayLocal(),
+    openInvoices(true),
+    'customer_name AS "customerName", count(*)::integer AS count, round(sum("balanceDue")::numeric, 2)::float8 AS "balanceDue"',
+    'WHERE "daysOverdue" > 0 GROUP BY customer_name ORDER BY min("dueDate"), customer_name',
+  );
+
 /**
  * Where the documents that are open are found, by now or at the end of the day $2. One that was paid again after a refund of a
  * later day had got too much by then, and is told with that.
