@@ -309,6 +309,8 @@ async function readUnusedMoney(client: Runner, companyId: number, asOfDate: stri
        UNION ALL
        SELECT 'payment', payment_id, application.base_currency_amount
        FROM customer_payment_applications application JOIN invoices invoice ON invoice.id = invoice_id
+       -- Most of what is paid on later invoices was paid later, too.
+       JOIN customer_payments payment ON payment.id = payment_id AND payment.company_id = $1 AND payment_date <= $2
        WHERE application.company_id = $1 AND invoice.company_id = $1 AND NOT is_reversed AND invoice_date > $2
        UNION ALL
        SELECT 'credit', credit_id, application.base_currency_amount
