@@ -1,7 +1,7 @@
 // Tables in files that people bring from elsewhere: as CSV or as a spreadsheet, they become the same rows of texts.
 import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
-import { type CellObject, type DenseWorkSheet, read, utils } from '@e965/xlsx';
+import type { CellObject, DenseWorkSheet } from '@e965/xlsx';
 import { unzipSync, zipSync } from 'fflate';
 import Papa from 'papaparse';
 import { utcDateStr } from '../common/local-dates.ts';
@@ -28,7 +28,8 @@ const mostUnpackedBytes = 200 * 1024 ** 2;
 
 /** Days arrive as 'YYYY-MM-DD', numbers with a decimal point. */
 export async function readSheetAsRows(path: string): Promise<string[][]> {
-  const content = await readFile(path);
+  // It takes long to load, and most servers never read a spreadsheet.
+  const [content, { read, utils }] = await Promise.all([readFile(path), import('@e965/xlsx')]);
   try {
     const options = { cellDates: true, UTC: true, dense: true, sheetStubs: true };
     const { Sheets: sheets, SheetNames: names } = read(unpack(content), options);

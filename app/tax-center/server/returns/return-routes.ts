@@ -80,5 +80,5 @@ async function answerTrialBalance(call: CompanyCall) {
   const name = taxFileName(report.company, 'tax-trial-balance', taxYear);
   if (format === 'csv') return answerTaxCsv(call, name, trialBalanceCsvRows(report));
   const type = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet';
-  return answerFile(call, { name: `${name}.xlsx`, type, content: trialBalanceWorkbook(report) });
+  return answerFile(call, { name: `${name}.xlsx`, type, content: await trialBalanceWorkbook(report) });
 }

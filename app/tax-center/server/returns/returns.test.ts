@@ -232,7 +232,7 @@ test('files for the accountant: no formulas, whole dollars that balance, names t
   assert.match(String(csv.body), /\r\n6500,Travel,Expense,201,,NOT CONNECTED,\r\n/);
   assert.match(String(csv.body), /\r\n,Totals,,1001,1001,Balanced,\r\n$/);
   await expectRefusal(books.get('/api/tax/trial-balance-export?format=pdf'), 400, 'format must be json, csv or xlsx');
-  const workbook = read(trialBalanceWorkbook(await buildTaxTrialBalance(books.companyId, 2025, false)));
+  const workbook = read(await trialBalanceWorkbook(await buildTaxTrialBalance(books.companyId, 2025, false)));
   assert.deepEqual(utils.sheet_to_json(workbook.Sheets['Not connected']!), [
     { 'Account number': '6500', 'Account name': 'Travel', Amount: 200.5 },
   ]);

@@ -1,5 +1,4 @@
 // The tax trial balance: every account before the year is closed, with its line of the return.
-import { utils, write } from '@e965/xlsx';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToNumber } from '../../../frame/common/money.ts';
 import { belongsOnReturn, formYearOf, lineOnReturn } from '../../common/returns/tax-lines.ts';
@@ -105,7 +104,9 @@ export function trialBalanceCsvRows(report: TaxTrialBalance): TaxFileRow[] {
 
 const columnWidths = [14, 42, 20, 14, 14, 48, 16];
 
-export function trialBalanceWorkbook(report: TaxTrialBalance): Buffer {
+export async function trialBalanceWorkbook(report: TaxTrialBalance): Promise<Buffer> {
+  // It takes long to load, and few ever need it.
+  const { utils, write } = await import('@e965/xlsx');
   const book = utils.book_new();
   const sheet = utils.aoa_to_sheet(trialBalanceRows(report));
   sheet['!cols'] = columnWidths.map((wch) => ({ wch }));

@@ -1,5 +1,5 @@
 // Keeps the line to the connection relay open while the relay is switched on. Of the servers of one database, one does.
-import { io, type Socket } from 'socket.io-client';
+import type { Socket } from 'socket.io-client';
 import { openConnection, query } from '../../../../frame/server/database.ts';
 import { decrypt } from '../../../../frame/server/encryption.ts';
 import { getRelayConfig, relayUrlOf } from './relay-config.ts';
@@ -73,6 +73,8 @@ async function followSwitch(): Promise<void> {
   if (!config?.enabled || config.rests || !config.is_home || !address) return stopRelayAgent();
   if (line?.connectionId === config.connection_id && line.address === address) return;
   stopRelayAgent();
+  // Few servers have a relay.
+  const { io } = await import('socket.io-client');
   const release = await takeLock();
   if (!release) return;
   const socket = io(address, {
