@@ -15,21 +15,23 @@ import { contactColumns, type PartyFilter, type PartyRow, partyFilterSql, rangeO
 import { maskTaxNumber, taxNumberColumns } from './tax-numbers.ts';
 
 /**
- * By vendor, what the payable accounts $1 say: the open bills less payments that pay no bill yet. A line without a party
- * belongs to its entry's vendor.
+ * By vendor, what the payable accounts of the company $1 say: the open bills less payments that pay no bill yet. A line without
+ * a party belongs to its entry's vendor.
  */
 const payableSql = `
   WITH payable AS MATERIALIZED (
     SELECT entity_type, entity_id, CASE WHEN entity_type IS NULL THEN transaction_id END AS transaction_id,
       sum(credit - debit) AS amount
-    FROM transaction_entries WHERE account_id = ANY ($1) GROUP BY 1, 2, 3
+    FROM accounts account JOIN transaction_entries line ON line.account_id = account.id
+    WHERE account.company_id = $1 AND system_account_type = 'accounts_payable'
+    GROUP BY 1, 2, 3
   )
   SELECT vendor_id, sum(amount) AS balance
   FROM (
     SELECT entity_id AS vendor_id, amount FROM payable WHERE entity_type = 'vendor'
     UNION ALL
-    SELECT (SELECT entity_id FROM transactions WHERE id = payable.transaction_id AND entity_type = 'vendor'), amount
-    FROM payable WHERE entity_type IS NULL
+    SELECT entry.entity_id, amount FROM payable JOIN transactions entry ON entry.id = payable.transaction_id
+    WHERE payable.entity_type IS NULL AND entry.entity_type = 'vendor'
   ) owed
   WHERE vendor_id IS NOT NULL GROUP BY vendor_id`;
 
@@ -131,14 +133,7 @@ async function readSums(client: Runner, companyId: number): Promise<Map<number, 
 }
 
 async function sumPayables(client: Runner, companyId: number): Promise<Map<number, number>> {
-  const accounts = await client.query<{ id: number }>(
-    "SELECT id FROM accounts WHERE company_id = $1 AND system_account_type = 'accounts_payable'",
-    [companyId],
-  );
-  // Told which accounts they are, PostgreSQL knows how many lines to expect.
-  const { rows } = await client.query<{ vendor_id: number; balance: string }>(payableSql, [
-    accounts.rows.map((account) => account.id),
-  ]);
+  const { rows } = await client.query<{ vendor_id: number; balance: string }>(payableSql, [companyId]);
   return new Map(rows.map(({ vendor_id, balance }) => [vendor_id, toCents(balance)!]));
 }
 
