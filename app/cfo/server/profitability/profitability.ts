@@ -85,18 +85,17 @@ export async function computeProfitability(
   };
   const members = [...current]
     .filter(([key]) => key !== unassignedKey)
-    .sort(([, one], [, other]) => contributionOf(other.sums) - contributionOf(one.sums))
-    .map(([key, sums]) => entryOf(key, sums));
+    .sort(([, one], [, other]) => contributionOf(other.sums) - contributionOf(one.sums));
   return {
     ...{ dimension, dimension_label: label, available_dimensions: available },
     ...{ ...period, compare: comparison, compare_from: compared?.from ?? null, compare_to: compared?.to ?? null },
     companyAccountingMethod: basis,
-    members: members.slice(0, mostMembers),
+    members: members.slice(0, mostMembers).map(([key, sums]) => entryOf(key, sums)),
     unassigned: entryOf(unassignedKey, current.get(unassignedKey) ?? noMember()),
     totals: figuresOf(total),
     comparison_totals: totalBefore && figuresOf(totalBefore),
     member_count: members.length,
-    truncated: members.length > mostMembers ? sumRest(members.slice(mostMembers)) : null,
+    truncated: members.length > mostMembers ? sumRest(members.slice(mostMembers).map(([, { sums }]) => sums)) : null,
     tie_out: tieOut(total, statement!.totals),
     method: methodOf(dimension),
   };
@@ -242,10 +241,10 @@ function changeOf(sums: Sums, earlier: Sums): MemberChange {
   };
 }
 
-function sumRest(members: readonly Member[]): Profitability['truncated'] {
-  const sum = (column: 'revenue' | 'contribution') =>
-    centsToNumber(members.reduce((cents, member) => cents + toCents(member[column])!, 0));
-  return { count: members.length, revenue: sum('revenue'), contribution: sum('contribution') };
+function sumRest(members: readonly Sums[]): Profitability['truncated'] {
+  const sum = (centsOf: (sums: Sums) => number) =>
+    centsToNumber(members.reduce((cents, sums) => cents + Math.round(centsOf(sums)), 0));
+  return { count: members.length, revenue: sum(({ income }) => income), contribution: sum(contributionOf) };
 }
 
 function tieOut(total: Sums, statement: IncomeTotals): Profitability['tie_out'] {
