@@ -1,6 +1,7 @@
 import type { Area } from '../../frame/server/area.ts';
+import { beforeEntriesGo } from '../../ledger/server/journal/entries-that-go.ts';
 import { addInsights } from '../../reports/server/dashboard/insights.ts';
-import { accrualJob } from './accruals/accrual-posting.ts';
+import { accrualJob, keepReversedPostings } from './accruals/accrual-posting.ts';
 import { accrualRoutes } from './accruals/accrual-routes.ts';
 import { approvalRoutes } from './approvals/approval-routes.ts';
 import { assetRoutes } from './assets/asset-routes.ts';
@@ -29,5 +30,8 @@ export const area: Area = {
     ...assetRoutes,
   ],
   jobs: [automatedJobs, templateJob, revenueJob, accrualJob],
-  connect: () => addInsights(findMissingPostings),
+  connect: () => {
+    addInsights(findMissingPostings);
+    beforeEntriesGo(keepReversedPostings);
+  },
 };

@@ -11,6 +11,7 @@ import { readId } from '../../../frame/server/routes.ts';
 import { holdRecord } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction, postOnce } from '../../../ledger/server/journal/balances.ts';
+import type { EntriesThatGo } from '../../../ledger/server/journal/entries-that-go.ts';
 import { postEntries, postEntry } from '../../../ledger/server/journal/journal.ts';
 import type { PostedEntry, Posting } from '../../../ledger/server/journal/posting.ts';
 import { holdEntries, linesOf } from '../../../ledger/server/journal/stored-entries.ts';
@@ -277,6 +278,20 @@ export function reverseLatestPosting(author: Author, id: number, body: unknown):
     );
     return reversal;
   });
+}
+
+/** Without the posting, the entry that has taken it back would stand in the books alone. */
+export async function keepReversedPostings(client: Transaction, { entryIds }: EntriesThatGo): Promise<[]> {
+  const { rows } = await client.query<{ reference: string }>(
+    `SELECT reversal.reference_number AS reference
+     FROM accrual_postings posting
+       JOIN transactions entry ON entry.id = transaction_id JOIN transactions reversal ON reversal.id = reversal_id
+     WHERE transaction_id = ANY ($1) AND reversal_id <> ALL ($1) AND NOT entry.is_voided AND NOT reversal.is_voided LIMIT 1`,
+    [entryIds],
+  );
+  if (rows[0])
+    throw badRequest(`This accrual is taken back by the entry ${rows[0].reference} already. Delete that one first.`);
+  return [];
 }
 
 async function findLatestPosting(client: Transaction, scheduleId: number) {

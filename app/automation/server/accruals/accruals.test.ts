@@ -108,6 +108,20 @@ test('a period counts again when the entry that took it back goes', async () => 
   assert.equal((await schedules())[0]!.periods_posted, 3);
 });
 
+test('an entry that was taken back goes only with the one that did it', async () => {
+  const { books, create, post, history } = await openAccruals();
+  const { id } = await create({ periods: 1 });
+  await post();
+  const posted = (await history(id))[0]!.id;
+  const { transaction_id: reversal } = (await books.post(`/api/accrual-schedules/${id}/reverse`, {})).body;
+  const refusal = `This accrual is taken back by the entry ACCR-REV-${id}-1 already. Delete that one first.`;
+  assert.equal((await books.delete(`/api/transactions/${posted}`)).body.error, refusal);
+  assert.equal((await books.post(`/api/transactions/${posted}/void`, {})).body.error, refusal);
+  const both = { operation: 'Delete Selected', transactionIds: [posted, reversal] };
+  assert.equal((await books.post('/api/transactions/bulk', both)).status, 200);
+  assert.deepEqual(await readBalances(books.companyId), {});
+});
+
 test('each type debits its own side', async () => {
   const { books, accounts, create, post } = await openAccruals();
   const revenue = { source_account_id: accounts.Card, target_account_id: accounts.Sales, periods: 1 };
