@@ -43,6 +43,9 @@ test('each step goes out once, the newest of those that were missed, and none fo
   };
   await processPaymentReminders(new Date('2026-07-01T09:00:00Z'));
   assert.equal(mails.length, 0, 'Nobody is written to at night');
+  await query('UPDATE companies SET is_active = FALSE WHERE id = $1', [books.companyId]);
+  assert.deepEqual(await run(), [], 'a deactivated company writes to nobody');
+  await query('UPDATE companies SET is_active = TRUE WHERE id = $1', [books.companyId]);
   assert.deepEqual(await run(), [upcoming.invoice_number]);
   assert.deepEqual(await run(), []);
 

@@ -139,7 +139,7 @@ async function findDueReminders(today: string): Promise<DueReminder[]> {
            WHEN jsonb_typeof(usual->'days_after_due') = 'array' THEN usual->'days_after_due'
            ELSE '[]' END) AS days
        ) step
-       WHERE company.reminder_settings->>'enabled' = 'true' AND own->>'enabled' IS DISTINCT FROM 'false'
+       WHERE company.is_active AND company.reminder_settings->>'enabled' = 'true' AND own->>'enabled' IS DISTINCT FROM 'false'
          AND customer.email <> '' AND invoice.total_amount > invoice.amount_paid AND ${isOwedSql('invoice')}
          AND invoice.due_date >= COALESCE(company.reminders_since, '-infinity') AND NOT ${keepsPlanSql}
          -- Who was late when the company moved in has been reminded elsewhere.

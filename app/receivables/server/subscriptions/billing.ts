@@ -5,12 +5,16 @@ import { query } from '../../../frame/server/database.ts';
 import { type BilledSubscription, billedSql, createSubscriptionRenewalInvoice } from './renewals.ts';
 import { syncGatewaySubscription } from './stripe-subscriptions.ts';
 
-/** One that is behind by several periods is billed one of them each night. */
+/**
+ * One that is behind by several periods is billed one of them each night. A deactivated company bills nobody, but what
+ * Stripe collects for it is read all the same.
+ */
 export async function processSubscriptionBilling(): Promise<void> {
   console.log('💳 Running subscription billing process...');
   try {
     const { rows } = await query<BilledSubscription>(
-      `${billedSql} WHERE subscription.status IN ('active', 'trialing') AND (current_period_end <= $1
+      `${billedSql} WHERE subscription.status IN ('active', 'trialing')
+         AND (company.is_active OR gateway_subscription_id IS NOT NULL) AND (current_period_end <= $1
          OR (gateway_subscription_id IS NOT NULL
            AND EXISTS (SELECT FROM subscription_invoices WHERE subscription_id = subscription.id AND status = 'pending')))
        ORDER BY subscription.id`,

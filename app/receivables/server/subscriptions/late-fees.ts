@@ -58,7 +58,7 @@ const dueFeesSql = `
 export async function processLateFees(): Promise<void> {
   try {
     const { rows } = await query<DueFee>(
-      `SELECT fee.* FROM (${dueFeesSql}) fee
+      `SELECT fee.* FROM (${dueFeesSql}) fee JOIN companies company ON company.id = fee.company_id AND company.is_active
        WHERE customer_id IS NOT NULL
          AND NOT EXISTS (
            SELECT FROM late_fees charged

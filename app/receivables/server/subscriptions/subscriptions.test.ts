@@ -86,11 +86,13 @@ test('each period that has ended is billed once and sent; trials and pauses are 
   assert.equal(resumed.current_period_end, addDays(addMonths(restingFrom, 1), 10));
   await expectRefusal(books.post(`/api/subscriptions/${resting}/resume`), 404, /cannot be resumed/);
 
-  // A locked day puts the next bill off.
+  // A locked day puts the next bill off, and so does a company that is deactivated.
   await query('UPDATE companies SET lock_date = $2 WHERE id = $1', [books.companyId, today]);
   await processSubscriptionBilling();
+  await query('UPDATE companies SET lock_date = NULL, is_active = FALSE WHERE id = $1', [books.companyId]);
+  await processSubscriptionBilling();
   assert.equal((await invoices()).length, 2);
-  await query('UPDATE companies SET lock_date = NULL WHERE id = $1', [books.companyId]);
+  await query('UPDATE companies SET is_active = TRUE WHERE id = $1', [books.companyId]);
   await processSubscriptionBilling();
   await processSubscriptionBilling();
   assert.equal((await invoices()).length, 3);
@@ -207,6 +209,10 @@ test('being late costs once, by the terms or by the installments of a plan', asy
     await books.post(`/api/invoices/${planned}/payment-plans`, { ...plan, late_fee_amount });
   // The first installment came as a payment of the invoice.
   await query('UPDATE invoices SET amount_paid = 50 WHERE id = $1', [planned]);
+  await query('UPDATE companies SET is_active = FALSE WHERE id = $1', [books.companyId]);
+  await processLateFees();
+  assert.equal((await invoices()).length, 5, 'a deactivated company charges nobody');
+  await query('UPDATE companies SET is_active = TRUE WHERE id = $1', [books.companyId]);
   await processLateFees();
   await processLateFees();
   const fees = (await invoices()).map((invoice) => invoice.total_amount).slice(5);
