@@ -24,17 +24,18 @@ export async function isAdminOfCompany(call: SignedInCall, companyId: number): P
 
 /**
  * The company that a request may read when it names one besides the header's, or null. Without a name it is the
- * request's own company.
+ * request's own company. In another one the caller's role there decides: anybody may administer one of their own.
  */
 export async function resolveAccessibleCompanyId(
   call: SignedInCall & { companyId?: number },
   requested: unknown,
 ): Promise<number | null> {
   const own = call.companyId ?? call.boundCompanyId;
-  if (requested === undefined || requested === null || requested === '') return own;
+  if (isEmptyField(requested)) return own;
   const companyId = readId(requested);
   if (companyId === null || companyId === own) return companyId;
-  return (await memberCompanyIds(call)).includes(companyId) ? companyId : null;
+  const [open] = await companiesOpenTo(call, [companyId], 'read');
+  return open?.id ?? null;
 }
 
 /** The companies the caller belongs to, archived ones included. */
@@ -98,11 +99,9 @@ export async function findOpenBooks(
 
 /** For a screen that shows one of several companies: the one that it names, else the request's own. */
 export async function companyToRead(call: CompanyCall, named: unknown): Promise<number> {
-  const companyId = isEmptyField(named) ? call.companyId : readId(named);
-  if (companyId === call.companyId) return companyId;
-  const open = companyId === null ? [] : await companiesOpenTo(call, [companyId], 'read');
-  if (!open[0]) throw forbidden('Access denied to this company');
-  return open[0].id;
+  const companyId = await resolveAccessibleCompanyId(call, named);
+  if (companyId === null) throw forbidden('Access denied to this company');
+  return companyId;
 }
 
 /** Somebody who signed in here, not a key and not a remote accountant. */

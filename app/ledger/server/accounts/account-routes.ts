@@ -1,8 +1,8 @@
 import { packRows } from '../../../frame/common/packed-rows.ts';
-import { resolveAccessibleCompanyId } from '../../../frame/server/access/guards.ts';
+import { companyToRead } from '../../../frame/server/access/guards.ts';
 import { actorOf } from '../../../frame/server/audit.ts';
 import { database, transaction } from '../../../frame/server/database.ts';
-import { badRequest, forbidden } from '../../../frame/server/refusal.ts';
+import { badRequest } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, pathId, type Route } from '../../../frame/server/routes.ts';
 import { readStatusChange } from '../../../frame/server/switches.ts';
 import { recalculateAllAccountBalances } from '../journal/balances.ts';
@@ -27,8 +27,7 @@ export const accountRoutes: Route[] = [
     failure: 'Failed to fetch accounts',
     handle: async (call) => {
       // Connections of several companies ask for the charts of the others too.
-      const companyId = await resolveAccessibleCompanyId(call, call.query.company_id);
-      if (companyId === null) throw forbidden('Access denied to this company');
+      const companyId = await companyToRead(call, call.query.company_id);
       const accounts = await readChart(database, companyId, call.query.includeInactive === 'true');
       return call.query.packed === 'true' ? packRows(accounts) : accounts;
     },

@@ -194,6 +194,8 @@ test('projects sum up what was worked on them, and keep their hours when they ar
 test('contractors record their own hours and reach nothing of the books', async () => {
   const contractor = await books.addMember('contractor');
   const colleague = await record({});
+  // Where they may do everything, which opens nothing here.
+  const ownCompany = await contractor.createCompany();
   const own = (await contractor.post('/api/time-entries', { entry_date: '2026-03-05', hours: 1 })).body.timeEntry;
   assert.equal((await contractor.put(`/api/time-entries/${own.id}`, { hours: 2 })).status, 200);
   const refused = await Promise.all([
@@ -207,6 +209,7 @@ test('contractors record their own hours and reach nothing of the books', async 
     contractor.get('/api/customers'),
     contractor.get(`/api/customers/${hotel}`),
     contractor.get(`/api/customers/${hotel}/statement`),
+    ownCompany.get(`/api/accounts?company_id=${books.companyId}`),
   ]);
   assert.deepEqual(
     refused.map(({ status }) => status),
