@@ -129,6 +129,10 @@ test('a retainer, a bill, the rent and a recurring entry become templates', asyn
   assert.equal(await dialog('rjeBalanceCheck').innerText(), 'Debits: $100.00 | Credits: $90.00 | Difference: $10.00');
   await press('Save template', 'recurringJournalEntryModal');
   await notice('Debits ($100.00) must equal credits ($90.00)');
+  await line(2).locator('.rje-credit').fill('10');
+  await press('Save template', 'recurringJournalEntryModal');
+  await notice('Choose an account for each amount');
+  await line(2).locator('.rje-credit').fill('');
   await line(1).locator('.rje-credit').fill('100');
   await screenshot('recurring-entry');
   await press('Save template', 'recurringJournalEntryModal');
