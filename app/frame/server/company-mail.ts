@@ -95,13 +95,15 @@ async function sendBySmtp(settings: MailSettings, mail: CompanyMail, senderName:
     greetingTimeout: timeoutMs,
     socketTimeout: timeoutMs,
   });
-  const { rejected: refused } = await transport.sendMail({
+  const { rejected: refused, envelope } = await transport.sendMail({
     ...mail,
     from: { name: settings.smtp_from_name || senderName, address: settings.smtp_from_email || user },
     replyTo: settings.reply_to_email ?? undefined,
   });
-  // The server takes a message as soon as one of its readers exists, who may be the one with the copy.
-  if (refused.includes(mail.to)) throw new Error(`The mail server does not accept ${mail.to}`);
+  // The server takes a message as soon as one of its readers exists, who may be the one with the copy. It was told the
+  // addresses in a plain form, the main reader's first.
+  if (refused.includes([envelope.to].flat()[0] as string))
+    throw new Error(`The mail server does not accept ${mail.to}`);
   return refused.length > 0 ? { sent: true, refused } : { sent: true };
 }
 

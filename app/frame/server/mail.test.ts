@@ -5,6 +5,7 @@ import { type AddressInfo, createServer as createTcpServer } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { SMTPServer } from 'smtp-server';
+import { catchMail } from '../../../tools/testing/mail.ts';
 import { releaseAfterTests } from '../../../tools/testing/release.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
 import { encryptionOf, sendCompanyMail } from './company-mail.ts';
@@ -115,6 +116,18 @@ test('a company sends through its own server, and says why it could not', async 
     const answer = await send();
     assert.match(answer.sent ? '' : answer.reason, /^The mail server could not be reached\. [^\d]+$/);
   }
+});
+
+test('a message that its reader does not get was not sent, whoever has the copy', async () => {
+  const books = await (await server.register()).createCompany();
+  await catchMail(books, ({ reader }) => (reader?.startsWith('nobody') ? 'Unknown' : undefined));
+  const send = (to: string, copy: string) =>
+    sendCompanyMail(books.companyId, { to, cc: [copy], subject: 'Invoice 7', html: '<p>Thank you</p>' });
+  assert.equal((await send('nobody@Example.ORG', 'ann@example.org')).sent, false);
+  assert.deepEqual(await send('ann@example.org', 'nobody@example.org'), {
+    sent: true,
+    refused: ['nobody@example.org'],
+  });
 });
 
 test('without a choice the service of the maker sends what it can take whole', async () => {
