@@ -109,8 +109,13 @@ test("the company's record is changed by its managers and never shows the mail p
     (await query('SELECT smtp_password FROM companies WHERE id = $1', [books.companyId])).rows[0].smtp_password;
   const encrypted = await stored();
   assert.doesNotMatch(encrypted, /secret/);
-  await manager.put(`${path}/email-settings`, { ...settings, smtp_password: '' });
+  await manager.put(`${path}/email-settings`, { ...settings, smtp_port: 465, smtp_password: '' });
   assert.equal(await stored(), encrypted);
+  const { body: log } = await books.get('/api/audit-log?entity_type=company&action=update');
+  assert.equal(log.entries[0].changes.summary, 'Company settings changed: smtp_port');
+  // A server of one's own would be told the password.
+  const elsewhere = { ...settings, smtp_host: 'mail.elsewhere.example', smtp_password: '' };
+  assert.equal((await manager.put(`${path}/email-settings`, elsewhere)).status, 400);
 
   const change = { name: 'Post', reporting_standard: 'ifrs', phone: '', is_active: false, smtp_password: 'x' };
   assert.equal((await accountant.put(path, change)).status, 403);

@@ -97,17 +97,15 @@ async function findCreated(client: Runner, userId: number, key: RequestKey): Pro
 export async function updateCompany(companyId: number, details: CompanyDetails, actor: Actor): Promise<CompanyRow> {
   return transaction(async (client) => {
     const company = await storeDetails(client, companyId, details);
-    auditChange(
-      client,
-      companyId,
-      actor,
-      'company',
-      companyId,
-      'update',
-      `Company settings changed: ${Object.keys(details).join(', ')}`,
-    );
+    auditSettings(client, companyId, actor, Object.keys(details));
     return company;
   });
+}
+
+/** Names what was changed of the company's record. */
+export function auditSettings(client: Transaction, companyId: number, actor: Actor, changed: readonly string[]): void {
+  const summary = `Company settings changed: ${changed.join(', ')}`;
+  auditChange(client, companyId, actor, 'company', companyId, 'update', summary);
 }
 
 /** The caller's own companies, archived ones included, or everybody's. */

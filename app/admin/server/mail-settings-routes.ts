@@ -1,5 +1,6 @@
 // The e-mail and reminder settings of a company.
 import { checkBody, fieldsOf, hasLength, isEmptyField, validatePort } from '../../frame/common/field-rules.ts';
+import { actorOf } from '../../frame/server/audit.ts';
 import { badRequest, forbidden } from '../../frame/server/refusal.ts';
 import { acceptedBody, type CompanyCall, type Route } from '../../frame/server/routes.ts';
 import {
@@ -20,7 +21,7 @@ export const mailSettingsRoutes: Route[] = [
     failure: 'Failed to update email settings',
     handle: async (call) => {
       requireManager(call, 'email settings');
-      const company = await saveEmailSettings(call.companyId, readEmailSettings(call.body));
+      const company = await saveEmailSettings(call.companyId, readEmailSettings(call.body), actorOf(call));
       return { success: true, message: 'Email settings updated successfully', company };
     },
   },
@@ -37,7 +38,7 @@ export const mailSettingsRoutes: Route[] = [
     failure: 'Failed to update reminder settings',
     handle: async (call) => {
       requireManager(call, 'reminder settings');
-      await saveReminderSettings(call.companyId, readReminders(call.body));
+      await saveReminderSettings(call.companyId, readReminders(call.body), actorOf(call));
       return { success: true, message: 'Reminder settings saved' };
     },
   },

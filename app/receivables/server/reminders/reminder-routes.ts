@@ -1,6 +1,7 @@
 import { saveReminderSettings, usualReminders } from '../../../admin/server/mail-settings.ts';
 import { requireManagingPerson } from '../../../admin/server/member-guards.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { actorOf } from '../../../frame/server/audit.ts';
 import { query } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, pathId, type Route } from '../../../frame/server/routes.ts';
@@ -32,7 +33,7 @@ export const reminderRoutes: Route[] = [
       const { enabled, ...further } = fieldsOf(call.body);
       if (typeof enabled !== 'boolean') throw badRequest('enabled must be a boolean');
       const settings = { enabled, ...further };
-      await saveReminderSettings(call.companyId, settings);
+      await saveReminderSettings(call.companyId, settings, actorOf(call));
       return { message: 'Reminder settings updated', settings };
     },
   },
