@@ -122,10 +122,11 @@ const harmless = /^-(\d+(\.\d+)?)?$/;
 export const guardCell = (value: unknown): unknown =>
   typeof value === 'string' && formulaStart.test(value) && !harmless.test(value) ? `'${value}` : value;
 
-/** The table as a CSV file. Amounts are bare numbers, names keep their depth. */
+/** The table as a CSV file. Amounts are bare numbers, names keep their depth. What stands above the rows elsewhere ends it. */
 export function tableToCsv(table: ReportTable): string {
   const head = [table.labelTitle, ...table.columns.map((column) => column.title)];
-  return `\uFEFF${writeCsvRows([head, ...table.rows.map((row) => csvCells(row, table.columns))])}`;
+  const figures = (table.figures ?? []).map(({ title, text }) => [title, text]);
+  return `\uFEFF${writeCsvRows([head, ...table.rows.map((row) => csvCells(row, table.columns)), ...figures])}`;
 }
 
 export function csvCells({ label, number, depth, values }: ReportRow, columns: readonly ReportColumn[]): unknown[] {

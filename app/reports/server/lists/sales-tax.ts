@@ -13,20 +13,26 @@ export function salesTaxHandler({ companyId, query }: ReportCall) {
   });
 }
 
-/** In US dollars and before tax: what invoices and sales receipts have sold, less credits. */
+const notSold = "'subtotal', 'info', 'group_header', 'discount_percent'";
+
+/**
+ * In US dollars and before tax: what invoices and sales receipts have sold, less credits. Discounts don't lower the tax that a
+ * document charges, and so they lower nothing here either: taxable sales come to what was collected.
+ */
 async function sumSales(client: Runner, companyId: number, from: string, to: string) {
   const { rows } = await client.query<{ taxable: string; exempt: string }>(
     `WITH sale AS (
        SELECT line.amount / COALESCE(NULLIF(exchange_rate, 0), 1) AS amount,
-         COALESCE(line.tax_rate, invoice.tax_rate, 0) <> 0 AS is_taxed
+         COALESCE(line.tax_rate, invoice.tax_rate, 0) <> 0 AND line_type <> 'other_charge_percent' AS is_taxed
        FROM invoices invoice JOIN invoice_items line ON line.invoice_id = invoice.id
        WHERE invoice.company_id = $1 AND invoice_date BETWEEN $2 AND $3 AND ${isOwedSql('invoice')}
-         AND line_type NOT IN ('subtotal', 'info', 'group_header')
+         AND line_type NOT IN (${notSold})
        UNION ALL
-       SELECT line.amount / COALESCE(NULLIF(exchange_rate, 0), 1), COALESCE(line.tax_rate, receipt.tax_rate, 0) <> 0
+       SELECT line.amount / COALESCE(NULLIF(exchange_rate, 0), 1),
+         COALESCE(line.tax_rate, receipt.tax_rate, 0) <> 0 AND line_type <> 'other_charge_percent'
        FROM sales_receipts receipt JOIN sales_receipt_items line ON line.receipt_id = receipt.id
        WHERE receipt.company_id = $1 AND receipt_date BETWEEN $2 AND $3
-         AND line_type NOT IN ('subtotal', 'info', 'group_header')
+         AND line_type NOT IN (${notSold})
        UNION ALL
        SELECT -subtotal, tax_amount <> 0 FROM customer_credits
        WHERE company_id = $1 AND credit_date BETWEEN $2 AND $3 AND voided_at IS NULL
