@@ -85,7 +85,7 @@ export async function readCustomReport(): Promise<ReadReport> {
     data,
     draw,
     next: next(data.next),
-    spans: data.transactions || !from || !to ? undefined : [null, null, { from, to, only }],
+    spans: data.transactions || !from || !to ? undefined : [null, null, { from, to, only, hasClosings: true }],
     async readWhole(context) {
       const table = draw(context);
       for (let { next: after } = data; after; ) {

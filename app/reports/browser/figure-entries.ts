@@ -9,7 +9,7 @@ import { formatMoney, toCents } from '../../frame/common/money.ts';
 import { countOf } from '../../frame/common/words.ts';
 import { openAccountRegister } from '../../ledger/browser/register/register.ts';
 import { editTransaction } from '../../ledger/browser/transactions/transaction-editing.ts';
-import { isDebitIncreaseType, isIncomeStatementType } from '../../ledger/common/account-types.ts';
+import { isDebitIncreaseType } from '../../ledger/common/account-types.ts';
 import type { CountedLines, LedgerLine, LedgerLinePage } from '../common/ledgers.ts';
 import type { FigureSpan } from './kinds/report-kind.ts';
 
@@ -69,10 +69,8 @@ async function readEntries(figure: Figure): Promise<Entries> {
   }
   const lines = parts.flatMap(({ account, lines }) => {
     const sign = signOf(figure, account.accountType);
-    // Closings only carry the result of a year into equity.
-    const counted = lines.filter(
-      ({ type }) => span.from === null || type !== 'Year-End Close' || !isIncomeStatementType(account.accountType),
-    );
+    // Closings only carry the result of a year into equity, which no statement of a period counts.
+    const counted = lines.filter(({ type }) => span.from === null || span.hasClosings || type !== 'Year-End Close');
     return counted.map((line) => ({ ...line, cents: sign * (toCents(line.debit)! - toCents(line.credit)!) }));
   });
   const opening = parts.reduce((sum, { account, openingBalance }) => {
