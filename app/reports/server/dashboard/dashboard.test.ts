@@ -101,4 +101,10 @@ test('the dashboard says how the firm stands, and what needs somebody', async ()
       'info: Checking was never reconciled',
     ],
   );
+
+  await query("UPDATE customer_subscriptions SET status = 'canceled', canceled_at = now() WHERE company_id = $1", [
+    companyId,
+  ]);
+  const later = (await books.get('/api/dashboard')).body as Dashboard;
+  assert.deepEqual([later.totalCash, later.mrr, later.activeSubscriptions, later.churnRate], [7300, 0, 0, 100]);
 });

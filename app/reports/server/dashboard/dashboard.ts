@@ -2,7 +2,7 @@
 import { addDays } from '../../../frame/common/dates.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
-import type { Runner } from '../../../frame/server/database.ts';
+import { database, type Runner } from '../../../frame/server/database.ts';
 import { findUndepositedFunds } from '../../../receivables/server/deposits/undeposited-funds.ts';
 import { sumAmounts } from '../../common/amounts.ts';
 import { cmpAddMonths } from '../../common/comparison-periods.ts';
@@ -21,24 +21,27 @@ const monthsShown = 5;
 const averagedMonths = 3;
 const billsShown = 2;
 
-export function dashboardHandler(call: ReportCall): Promise<Dashboard> {
+export async function dashboardHandler(call: ReportCall): Promise<Dashboard> {
   const plain = { companyId: call.companyId, query: {}, body: undefined };
   const today = todayLocal();
-  return cachedReport(call.companyId, 'dashboard', async (client) => {
+  const ofBooks = cachedReport(call.companyId, 'dashboard', async (client) => {
     const scope = readScope(plain, (await readReportCompany(client, call.companyId)).basis);
     return {
-      key: `dash2_${today}_${scope.basis}`,
+      key: `dash3_${today}_${scope.basis}`,
       compute: async () => {
         const cash = await readCash(client, scope, today);
         return {
           ...cash,
           ...(await readOwed(client, plain, today)),
           ...(await readHealth(client, scope, today, cash.totalCash)),
-          ...(await readSubscriptions(client, call.companyId, today)),
         };
       },
     };
   });
+  // They begin and end without an entry in the books, so nothing would say that a kept answer is outdated.
+  const subscriptions = readSubscriptions(database, call.companyId, today);
+  const [figures, ofSubscriptions] = await Promise.all([ofBooks, subscriptions]);
+  return { ...figures, ...ofSubscriptions };
 }
 
 async function readCash(client: Runner, scope: ReportScope, today: string) {
