@@ -108,6 +108,7 @@ export function showBarFor(kind: ReportKind): void {
   show('hideZeroBalancesField', hasBasis || kind.hidesZeros === true);
   show('reportCompareMode', isCompared);
   show('reportFilters', isFiltered);
+  markFilters();
   show('customerReportColumns', kind.hasColumnChoice === true);
   fillEmptyDates(kind);
   syncCompareControlVisibility();
@@ -132,7 +133,8 @@ export function readBar(kind: ReportKind): URLSearchParams {
     ...{ period: ['dateFrom', 'dateTo'], day: ['asOfDate'], none: [] }[kind.dates],
     ...(kind.subject ? [`${kind.subject}Id`] : []),
     ...(kind.hasBasis ? ['accountingMethod'] : []),
-    ...(kind.isFiltered ? ['classId', 'locationId', 'sales_rep_ids'] : []),
+    ...(kind.isFiltered ? ['classId', 'locationId'] : []),
+    ...(kind.isFiltered && !kind.isOfBills ? ['sales_rep_ids'] : []),
     ...(kind.isCompared && field('reportCompareMode').value ? ['compareMode'] : []),
     ...(kind.isCompared && countsPeriods() ? ['comparePeriods'] : []),
   ];
@@ -277,13 +279,19 @@ export function saveCompareChangeColumnPrefs(): void {
 }
 
 export function markFilters(): void {
-  const isSet = filterSelects().some((select) => select.value !== '');
-  field('reportFilters').querySelector('button')!.classList.toggle('text-accent', isSet);
+  const salesRep = filterSelects().find(isSalesRep);
+  if (salesRep) salesRep.disabled = shownKind?.isOfBills === true;
+  field('reportFilters')
+    .querySelector('button')!
+    .classList.toggle('text-accent', setFilters().length > 0);
 }
 
 const bar = () => field('reportDatePresets').closest<HTMLElement>('[role="search"]')!;
 const fields = () => [...bar().querySelectorAll<HTMLInputElement | HTMLSelectElement>('input, select')];
 const filterSelects = () => [...field('reportFilterFields').querySelectorAll('select')];
+const isSalesRep = ({ name }: HTMLSelectElement) => name === 'sales_rep_ids';
+/** Those that narrow down the report on screen. */
+const setFilters = () => filterSelects().filter(({ value, disabled }) => value !== '' && !disabled);
 const dimensionSelects = () => filterSelects().filter((select) => select.dataset.dimensionId);
 const show = (id: string, isShown: boolean) => field(id).classList.toggle('hidden', !isShown);
 const countsPeriods = () => !['', 'previous-period', 'previous-year'].includes(field('reportCompareMode').value);
@@ -296,9 +304,9 @@ function dimensionsOf({ tracking_filters: text }: Record<string, string>): Map<s
 }
 
 function describeFilters(): string[] {
-  return filterSelects()
-    .filter((select) => select.value !== '')
-    .map((select) => `${select.labels[0]!.querySelector('span')!.textContent}: ${select.selectedOptions[0]!.text}`);
+  return setFilters().map(
+    (select) => `${select.labels[0]!.querySelector('span')!.textContent}: ${select.selectedOptions[0]!.text}`,
+  );
 }
 
 /** What the period begins with because nobody has chosen that: another report may begin elsewhere. */

@@ -65,6 +65,7 @@ export function parseReportInvoiceFilters(request: Request, invAlias = 'inv', st
   const conditions = new Conditions(startParamIdx);
   const trackingFilters = readTrackingFilters(request);
   const salesRepIds = readSalesRepIds(request);
+  addClassAndLocation(conditions, request, invAlias);
   addDocumentFilters(conditions, trackingFilters, 'invoice', invAlias);
   if (salesRepIds.length > 0)
     conditions.add(`${invAlias}.sales_rep_id = ANY(${conditions.parameter(salesRepIds)}::int[])`);
@@ -75,8 +76,17 @@ export function parseReportInvoiceFilters(request: Request, invAlias = 'inv', st
 export function parseReportBillFilters(request: Request, billAlias = 'b', startParamIdx = 1): ReportFilter {
   const conditions = new Conditions(startParamIdx);
   const trackingFilters = readTrackingFilters(request);
+  addClassAndLocation(conditions, request, billAlias);
   addDocumentFilters(conditions, trackingFilters, 'bill', billAlias);
   return { ...conditions.result(), trackingFilters };
+}
+
+/** The class and the location that a request names, by their columns. An id that can be nobody's finds nothing, instead of everything. */
+export function readClassAndLocation(request: Request): [column: 'class_id' | 'location_id', id: number][] {
+  const sent = { class_id: parameterOf(request, 'classId'), location_id: parameterOf(request, 'locationId') };
+  return (['class_id', 'location_id'] as const).flatMap((column) =>
+    sent[column] ? [[column, readId(sent[column]) ?? 0]] : [],
+  );
 }
 
 /** The date as 'YYYY-MM-DD', or null. Years typed with two digits lie between 1969 and 2068, also when padded with zeros. */
@@ -116,6 +126,11 @@ class Conditions {
       nextParamIdx: this.firstIndex + this.params.length,
     };
   }
+}
+
+function addClassAndLocation(conditions: Conditions, request: Request, alias: string): void {
+  for (const [column, id] of readClassAndLocation(request))
+    conditions.add(`${alias}.${column} = ${conditions.parameter(id)}`);
 }
 
 function addDocumentFilters(

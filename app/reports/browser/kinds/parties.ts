@@ -94,8 +94,8 @@ export const reports: Record<string, ReportKind> = {
     subject: 'vendor',
     read: listReport('vendor-transactions', partyTransactionsTable),
   },
-  'ap-aging': agingReport('ap-aging', drawAging('vendor')),
-  'ap-aging-detail': agingReport('ap-aging', drawAgingDetail('vendor')),
+  'ap-aging': { ...agingReport('ap-aging', drawAging('vendor')), isOfBills: true },
+  'ap-aging-detail': { ...agingReport('ap-aging', drawAgingDetail('vendor')), isOfBills: true },
   'open-bills': {
     dates: 'day',
     read: listReport('open-bills', drawOpenDocuments('vendor')),
@@ -104,6 +104,7 @@ export const reports: Record<string, ReportKind> = {
     dates: 'period',
     words: { name: 'Expenses by Vendor report' },
     isFiltered: true,
+    isOfBills: true,
     read: listReport('expenses-by-vendor', drawTrade('vendor')),
   },
 };

@@ -18,6 +18,8 @@ export interface FigureSpan {
   /** Null for a balance, which goes back to the first entry. */
   from: string | null;
   to: string;
+  /** It shows all that was posted, closings of years too. */
+  hasClosings?: true;
   /** Further parameters, as of a column for one class. */
   only?: Record<string, string>;
 }
@@ -88,6 +90,8 @@ export interface ReportKind {
   hasBasis?: boolean;
   isCompared?: boolean;
   isFiltered?: boolean;
+  /** It lists bills, which have no sales rep. */
+  isOfBills?: boolean;
   hidesZeros?: boolean;
   /** Whom or what it is about, to be chosen first. */
   subject?: 'customer' | 'vendor' | 'account';

@@ -3,8 +3,12 @@ import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import type { Runner } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
-import { type CompanyCall, readId } from '../../../frame/server/routes.ts';
-import { entryFilter, normalizeReportDate } from '../../../ledger/server/dimensions/report-filters.ts';
+import type { CompanyCall } from '../../../frame/server/routes.ts';
+import {
+  entryFilter,
+  normalizeReportDate,
+  readClassAndLocation,
+} from '../../../ledger/server/dimensions/report-filters.ts';
 import { type JournalView, journalFor, wholeJournal } from '../../../ledger/server/journal/journal-view.ts';
 import type { AccountingMethod } from '../../common/statements.ts';
 
@@ -49,9 +53,7 @@ export function readScope(call: ReportCall, basis: AccountingMethod): ReportScop
   const method = parameter(call, 'accountingMethod');
   if (method && method !== 'cash' && method !== 'accrual')
     throw badRequest("accountingMethod must be 'cash' or 'accrual'");
-  const columns = { class_id: parameter(call, 'classId'), location_id: parameter(call, 'locationId') };
-  // An id that can be nobody's finds nothing, instead of showing the figures of all.
-  const tags = Object.entries(columns).flatMap(([column, id]) => (id ? [[column, readId(id) ?? 0] as const] : []));
+  const tags = readClassAndLocation(call);
   const filterFrom = (first: number): LineFilter => {
     const onLine = tags.map(([column], index) => `AND line.${column} = $${first + index}`);
     const onEntry = entryFilter(call, 'line.transaction_id', first + tags.length);

@@ -6,6 +6,8 @@ import { startTestServer } from '../../../../tools/testing/server.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { query } from '../../../frame/server/database.ts';
+import { salesTaxTable } from '../../common/activity-tables.ts';
+import { tableToCsv } from '../../common/report-table.ts';
 import { findReportHandler, runReportHandlerInternally } from '../engine/report-runner.ts';
 
 const server = await startTestServer();
@@ -211,8 +213,46 @@ test('the sales tax report says what was sold with tax and without', async () =>
   await sell({ tax_rate: 5, items: [{ unit_price: 8 }], currency: 'EUR', exchange_rate: 0.8 });
   await sell({ tax_rate: 5, items, status: 'draft' });
   await sell({ tax_rate: 5, items, invoice_date: '2026-04-01' });
+  const percent = ['discount_percent', 'other_charge_percent'].map((line_type) => ({ line_type, unit_price: 10 }));
+  await sell({ tax_rate: 5, items: [{ unit_price: 20 }, ...percent] });
   const credit = { credit_amount: 15, credit_date: '2026-03-31', reason: 'Returned' };
   await done(shop.post(`/api/customers/${buyer}/credits`, credit));
   const { body } = await shop.get('/api/reports/sales-tax?from_date=2026-01-01&to_date=2026-03-31');
-  assert.deepEqual([body.sales, body.total.collected], [{ taxable: 110, exempt: 25 }, 5.5]);
+  assert.deepEqual([body.sales, body.total.collected], [{ taxable: 130, exempt: 27 }, 6.5]);
+  assert.match(tableToCsv(salesTaxTable(body, { company: 'Shop' })), /\n"Taxable sales","\$130\.00"\n/);
+});
+
+test('agings, sales and expenses can be cut by class and location', async () => {
+  const shop = await owner.createCompany('Two Shops');
+  const tags = {
+    class_id: (await done(shop.post('/api/classes', { name: 'Retail' }))).id,
+    location_id: (await done(shop.post('/api/tracking-locations', { name: 'Harbour' }))).id,
+  };
+  const buyer = (await done(shop.post('/api/customers', { customer_name: 'Inn' }))).id;
+  const seller = (await done(shop.post('/api/vendors', { vendor_name: 'Mill' }))).id;
+  const rent = (await shop.get('/api/accounts')).body.find((each: any) => each.account_type === 'Expense').id;
+  for (const [unit_price, more] of [
+    [70, tags],
+    [900, {}],
+  ] as const) {
+    await done(
+      shop.post('/api/invoices', { customer_id: buyer, invoice_date: today, items: [{ unit_price }], ...more }),
+    );
+    const items = [{ unit_price: unit_price / 10, account_id: rent }];
+    await done(shop.post('/api/bills', { vendor_id: seller, bill_date: today, items, ...more }));
+  }
+  const chosen: Record<string, string>[] = [
+    { classId: `${tags.class_id}` },
+    { locationId: `${tags.location_id}` },
+    { classId: 'nonsense' },
+    {},
+  ];
+  const totals = chosen.map(async (filter) => [
+    (await runReport(shop.companyId, 'ar-aging', filter)).totals.total,
+    (await runReport(shop.companyId, 'sales-by-customer', filter)).totals.totalSales,
+    (await runReport(shop.companyId, 'ap-aging', filter)).totals.total,
+    (await runReport(shop.companyId, 'expenses-by-vendor', filter)).totals.totalExpenses,
+  ]);
+  const ofTag = [70, 70, 7, 7];
+  assert.deepEqual(await Promise.all(totals), [ofTag, ofTag, [0, 0, 0, 0], [970, 970, 97, 97]]);
 });
