@@ -38,6 +38,13 @@ for (const [path, idField, nameField, word] of [
     await session.put(`${contacts}/${ann.id}`, { is_primary: false, email: 'ann2' });
     assert.deepEqual(await state(), ['ann2* null cid', 'ann2', '555-0200']);
 
+    // Whoever changes the record itself means the person to write to.
+    const name = { [nameField]: 'Acme' };
+    await session.put(`${path}/${party[idField]}`, { ...name, email: 'ann@acme.example', phone: '555-0400' });
+    assert.deepEqual(await state(), ['ann@acme.example* null cid', 'ann@acme.example', '555-0400']);
+    await session.put(`${contacts}/${ann.id}`, { email: 'ann2' });
+    assert.deepEqual(await state(), ['ann2* null cid', 'ann2', '555-0400']);
+
     for (const id of [ann.id, bob.id])
       assert.deepEqual((await session.delete(`${contacts}/${id}`)).body, { success: true });
     assert.deepEqual(await state(), ['cid*', 'cid', '555-0300']);

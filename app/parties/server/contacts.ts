@@ -193,6 +193,31 @@ export async function syncPrimaryContact(
   );
 }
 
+/**
+ * Takes an e-mail or phone over that was changed in the party's own record: the primary contact's next change would bring the
+ * old one back, and documents would go to both.
+ */
+export async function changePrimaryContact(
+  client: Runner,
+  party: PartyKind,
+  partyId: number,
+  changes: { email?: unknown; phone?: unknown },
+): Promise<void> {
+  const { table, partyColumn } = party === vendorKind ? vendorContacts : customerContacts;
+  const isPrimary = `${partyColumn} = $1 AND is_primary`;
+  if ('email' in changes)
+    await client.query(`UPDATE ${table} SET email = $2, updated_at = now() WHERE ${isPrimary}`, [
+      partyId,
+      changes.email,
+    ]);
+  // A contact without a phone leaves the record its own.
+  if ('phone' in changes)
+    await client.query(`UPDATE ${table} SET phone = $2, updated_at = now() WHERE ${isPrimary} AND phone IS NOT NULL`, [
+      partyId,
+      changes.phone,
+    ]);
+}
+
 /** Lets the changes to a party's contacts take turns. False when the company has no such party. */
 async function holdParty(client: Runner, { party }: ContactKind, companyId: number, partyId: number): Promise<boolean> {
   const { rowCount } = await client.query(

@@ -11,6 +11,7 @@ import { type Columns, holdRecord, insertRow, isChanged, updateRow } from '../..
 import { emitWebhook } from '../../frame/server/webhooks.ts';
 import { invalidateReportCache } from '../../ledger/server/journal/balances.ts';
 import type { PartyKind } from '../common/party-kinds.ts';
+import { changePrimaryContact } from './contacts.ts';
 import { maskTaxNumber } from './tax-numbers.ts';
 
 export interface PartyRow {
@@ -75,12 +76,20 @@ export function saveParty(
         const party = stored
           ? (await updateRow<PartyRow>(client, table, companyId, stored.id, columns))!
           : await insertRow<PartyRow>(client, table, companyId, columns);
+        if (stored) await changePrimaryContact(client, kind, party.id, changedAddress(stored, party));
         if (!stored || isChanged(stored, party))
           await noteSavedParty(client, kind, party, id ? 'update' : 'create', actor);
         return { id: party.id };
       }),
     ),
   );
+}
+
+function changedAddress(before: PartyRow, after: PartyRow) {
+  return {
+    ...(before.email !== after.email && { email: after.email }),
+    ...(before.phone !== after.phone && { phone: after.phone }),
+  };
 }
 
 async function noteSavedParty(

@@ -11,6 +11,7 @@ import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts'
 import { type Columns, updateRow } from '../../../frame/server/rows.ts';
 import { customerKind } from '../../../parties/common/party-kinds.ts';
 import { validateCustomerData } from '../../../parties/common/party-payload.ts';
+import { changePrimaryContact } from '../../../parties/server/contacts.ts';
 import { announceParty, type PartyRow } from '../../../parties/server/parties.ts';
 import { type MailChoices, saveMailChoices } from '../../../receivables/server/payers/mail-choices.ts';
 import { limitsOf } from '../limits.ts';
@@ -86,17 +87,11 @@ async function findFreeName(client: Transaction, companyId: number, id: number, 
   return free;
 }
 
-/** The record repeats address and phone of the primary contact, whose next change would bring the old ones back. */
 async function changeCustomer(client: Transaction, call: PortalCall, columns: Columns, summary: string): Promise<void> {
   const { customerId, companyId } = call.customer;
   const party = await updateRow<PartyRow>(client, 'customers', companyId, customerId, columns);
   if (!party) throw notFound('Customer not found');
-  for (const column of ['email', 'phone'] as const)
-    if (column in columns)
-      await client.query(
-        `UPDATE customer_contacts SET ${column} = $2, updated_at = now() WHERE customer_id = $1 AND is_primary`,
-        [customerId, columns[column]],
-      );
+  await changePrimaryContact(client, customerKind, customerId, columns);
   auditChange(client, companyId, actorOf(call), 'customer', customerId, 'update', summary);
   client.afterCommit(() => announceParty(customerKind, party, 'updated'));
 }
