@@ -29,7 +29,7 @@ export async function fillBooks(companyId: number): Promise<LargeBooks> {
   await query(fillStatement, [companyId, entryCount, clearingLineCount, bankAccountId, clearingAccountId, others]);
   await query(
     `UPDATE accounts SET balance = line.total
-     FROM (SELECT account_id, sum(debit - credit) AS total FROM transaction_entries GROUP BY account_id) line
+     FROM (SELECT account_id, sum(debit - credit) AS total FROM transaction_entries WHERE company_id = $1 GROUP BY account_id) line
      WHERE accounts.id = line.account_id AND accounts.company_id = $1`,
     [companyId],
   );

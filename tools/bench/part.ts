@@ -52,6 +52,7 @@ export const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
 };
 
 if (import.meta.main) {
-  await (await parts[process.argv[2]!]!()).run();
+  const name = process.argv[2]!;
+  await (name === 'neighbours' ? await import('./neighbours.ts') : await parts[name]!()).run();
   process.exit(missedTargetCount() > 0 ? 1 : 0);
 }

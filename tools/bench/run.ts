@@ -1,11 +1,12 @@
 // `npm run bench [-- parts…]`: how fast the system is, beside the same work done by hand in the same run. It runs on a
-// PostgreSQL of its own with the usual, crash-safe settings, which all parts share: other companies' books are there, too.
+// PostgreSQL of its own with the usual, crash-safe settings. Each part has a database, in which two other companies have
+// 1,000,000 journal lines each.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { rmSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
-import { startPostgres } from '../postgres.ts';
+import { startPostgres, withMaintenanceClient } from '../postgres.ts';
 import { makeTestFolder, removeAbandonedFolders } from '../testing/folder.ts';
 import { parts } from './part.ts';
 
@@ -28,7 +29,9 @@ const environment = {
 };
 const missed: string[] = [];
 try {
-  for (const name of wanted.length > 0 ? wanted : Object.keys(parts)) if (!(await runPart(name))) missed.push(name);
+  if (!(await runPart('neighbours', postgres.environment.DB_NAME))) throw new Error('There are no neighbours.');
+  for (const name of wanted.length > 0 ? wanted : Object.keys(parts))
+    if (!(await withOwnDatabase((database) => runPart(name, database)))) missed.push(name);
 } finally {
   await postgres.stop();
   rmSync(folder, { recursive: true, force: true });
@@ -36,10 +39,20 @@ try {
 if (missed.length > 0) console.error(`✖ Not all targets were met: ${missed.join(', ')}`);
 process.exit(missed.length > 0 ? 1 : 0);
 
-async function runPart(name: string): Promise<boolean> {
+async function withOwnDatabase<T>(work: (database: string) => Promise<T>): Promise<T> {
+  const run = (statement: string) => withMaintenanceClient(postgres.environment, (client) => client.query(statement));
+  await run(`CREATE DATABASE measured TEMPLATE ${postgres.environment.DB_NAME} STRATEGY FILE_COPY`);
+  try {
+    return await work('measured');
+  } finally {
+    await run('DROP DATABASE measured WITH (FORCE)');
+  }
+}
+
+async function runPart(name: string, database: string): Promise<boolean> {
   console.log(`\n${name}, ${new Date().toLocaleTimeString()}`);
   const part = spawn(process.execPath, [join(import.meta.dirname, 'part.ts'), name], {
-    env: environment,
+    env: { ...environment, DB_NAME: database },
     stdio: 'inherit',
     detached: true,
   });

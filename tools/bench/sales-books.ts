@@ -28,7 +28,7 @@ export async function fillSales(companyId: number): Promise<SalesBooks> {
   await query(fillStatement, [companyId, invoiceCount, customerIds, receivable, income]);
   await query(
     `UPDATE accounts SET balance = abs(line.total)
-     FROM (SELECT account_id, sum(debit - credit) AS total FROM transaction_entries GROUP BY account_id) line
+     FROM (SELECT account_id, sum(debit - credit) AS total FROM transaction_entries WHERE company_id = $1 GROUP BY account_id) line
      WHERE accounts.id = line.account_id AND accounts.company_id = $1`,
     [companyId],
   );
