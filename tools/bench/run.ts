@@ -25,7 +25,7 @@ const environment = {
   ...postgres.environment,
   DB_POOL_MAX: String(availableParallelism()),
   // Filling the books is slow and nobody's fault.
-  SLOW_QUERY_THRESHOLD_MS: '600000',
+  SLOW_QUERY_THRESHOLD_MS: process.env.SLOW_QUERY_THRESHOLD_MS ?? '600000',
 };
 const missed: string[] = [];
 try {
