@@ -2,7 +2,7 @@ import { equal, match } from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import { test } from 'node:test';
 import { freePort } from '../tools/postgres.ts';
 import { useTestDatabase } from '../tools/testing/database.ts';
@@ -15,15 +15,17 @@ useTestDatabase();
 
 test('the packaged program runs without the repository around it', async () => {
   const folder = makeReleasedFolder();
-  await Promise.all([buildServer(join(folder, 'server')), buildShell(join(folder, 'shell'))]);
+  const program = join(folder, 'Programs', 'app.asar.unpacked', 'server');
+  await Promise.all([buildServer(program), buildShell(join(folder, 'shell'))]);
   for (const file of ['main.cjs', 'preload.cjs', 'pages/setup.html', 'pages/setup.js', 'pages/icon.ico']) {
     equal(existsSync(join(folder, 'shell', file)), true, file);
   }
 
   const port = await freePort();
-  const server = spawn(process.execPath, [join(folder, 'server', 'app', 'main.mjs')], {
-    cwd: join(folder, 'server', 'app'),
-    env: { ...process.env, PORT: port, LOG_FOLDER: folder },
+  const { BACKUP_FOLDER, ...environment } = process.env;
+  const server = spawn(process.execPath, [join(program, 'app', 'main.mjs')], {
+    cwd: join(program, 'app'),
+    env: { ...environment, PORT: port, LOG_FOLDER: folder, HOME: folder },
   });
   releaseAfterTests(async () => {
     if (server.kill()) await once(server, 'exit');
@@ -40,6 +42,9 @@ test('the packaged program runs without the repository around it', async () => {
   // Hashes a password, with a module that is compiled for each system.
   const owner = await register(address, 'ann');
   equal(owner.username, 'ann');
+  // An update replaces the program's own folder, with all that lies in it.
+  const { default_full_backup_dir } = (await owner.get('/api/backup-settings')).body;
+  equal(relative(folder, default_full_backup_dir).split(sep)[0], 'AppData');
   // Long papers are drawn by workers, which have files of their own.
   const books = await owner.createCompany();
   const row = { kind: 'line', label: 'Bread', depth: 0, values: [1] };

@@ -28,9 +28,9 @@ const keptMs = 30_000;
 
 const programFolder = resolve(import.meta.dirname, '../../../..');
 
-/** The desktop program, whose own folder is replaced by every update. */
+/** The desktop program, whose own folder is replaced by every update. Installed for one user, it lies among that user's data. */
 export const isInstalledCopy = (): boolean =>
-  programFolder.includes('Program Files') || Boolean(process.env.PORTABLE_EXECUTABLE_DIR);
+  /Program Files|\.asar\.unpacked/.test(programFolder) || Boolean(process.env.PORTABLE_EXECUTABLE_DIR);
 
 export function defaultFullBackupsDir(): string {
   if (process.env.BACKUP_FOLDER) return resolve(process.env.BACKUP_FOLDER);
