@@ -49,16 +49,19 @@ export async function readControlLines(
   const lines: ControlLine[] = [];
   for (let start = 0; start < entries.length; start += entriesAtOnce) {
     const ids = entries.slice(start, start + entriesAtOnce).map(({ id }) => id);
-    // Nothing is known yet of rows that this very transaction has written: unless each table is told these ids, the database
-    // may read all of it for each entry.
+    // Nothing is known yet of rows that this very transaction has written: unless each entry's lines are looked up by
+    // themselves (OFFSET 0), the database may read those of all others for each piece.
     const { rows } = await client.query<Omit<ControlLine, 'cents'> & { amount: string }>(
       `SELECT line.id, entry.id AS transaction_id, import_batch_id AS batch_id, entry.transaction_date AS date,
          source.due_date AS due, transaction_type AS type, reference_number AS number, description, memo, account_id,
          line.entity_type AS party_type, line.entity_id AS party_id, debit - credit AS amount, cost_transaction_id
-       FROM transactions entry JOIN transaction_entries line ON line.transaction_id = entry.id
-       LEFT JOIN import_source_transactions source
-         ON source.transaction_id = entry.id AND source.transaction_id = ANY ($1)
-       WHERE entry.id = ANY ($1) AND line.transaction_id = ANY ($1) AND line.entity_id IS NOT NULL AND debit <> credit
+       FROM unnest($1::integer[]) AS asked (id)
+       CROSS JOIN LATERAL (SELECT * FROM transactions WHERE transactions.id = asked.id OFFSET 0) entry
+       CROSS JOIN LATERAL (SELECT * FROM transaction_entries WHERE transaction_id = entry.id OFFSET 0) line
+       LEFT JOIN LATERAL (
+         SELECT due_date, cost_transaction_id FROM import_source_transactions WHERE transaction_id = entry.id OFFSET 0
+       ) source ON TRUE
+       WHERE line.entity_id IS NOT NULL AND debit <> credit
          AND CASE line.entity_type WHEN 'customer' THEN account_id = ANY ($2) WHEN 'vendor' THEN account_id = ANY ($3) END
          AND ${isLineOfNoDocumentSql()}
        ORDER BY entry.transaction_date, entry.id, line.id`,
