@@ -37,7 +37,14 @@ export interface AccountFigures {
 
 /** All lines of the company. Where it matters what is owed, they count on the accrual basis, however the company reports. */
 export function wholeScope(companyId: number, basis: ReportScope['basis'] = 'accrual'): ReportScope {
-  return { companyId, basis, journal: journalWithoutPay, filterFrom: () => ({ sql: '', params: [] }), key: basis };
+  return {
+    companyId,
+    basis,
+    journal: journalWithoutPay,
+    others: null,
+    filterFrom: () => ({ sql: '', params: [] }),
+    key: basis,
+  };
 }
 
 export async function readAccountFigures(

@@ -2,7 +2,7 @@
 import { describePeriod, type ReportRow, type ReportTable, type TableContext } from './report-table.ts';
 
 export interface CashActivity {
-  id: number | 'net-income';
+  id: number | 'net-income' | 'others';
   accountName: string;
   accountType: string;
   /** Above 0 for cash that came in. */

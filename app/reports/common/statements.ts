@@ -4,7 +4,7 @@ import type { BalanceSection, IncomeSection } from './sections.ts';
 export type AccountingMethod = 'accrual' | 'cash';
 
 /** Lines of equity that no account holds have a text as id: they open no register. */
-export type StatementRowId = number | 'retained-earnings' | 'net-income' | 'cash-basis-adjustment';
+export type StatementRowId = number | 'retained-earnings' | 'net-income' | 'cash-basis-adjustment' | 'others';
 
 export interface StatementAccount {
   id: StatementRowId;

@@ -5,7 +5,7 @@ import { database, type Runner } from '../../../frame/server/database.ts';
 import { reportSnapshot } from './report-snapshot.ts';
 
 /** Raised with the rules of any cached report, so that no server serves what another one has computed by older rules. */
-const REPORT_CACHE_SCHEMA_VERSION = 14;
+const REPORT_CACHE_SCHEMA_VERSION = 15;
 
 const storedKey = (key: string) => `v${REPORT_CACHE_SCHEMA_VERSION}_${key}`;
 

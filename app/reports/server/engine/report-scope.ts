@@ -27,6 +27,11 @@ export interface ReportScope {
   basis: AccountingMethod;
   /** What reports that list entries or lines read. */
   journal: JournalView;
+  /**
+   * 'other classes' and the like, where lines are chosen one by one. An entry may have its other side there, so debits and
+   * credits needn't be equal.
+   */
+  others: string | null;
   /** The conditions with their parameters numbered from there on. */
   filterFrom(firstParameter: number): LineFilter;
   /** Tells scopes of one company apart. */
@@ -65,8 +70,11 @@ export function readScope(call: ReportCall, basis: AccountingMethod): ReportScop
   const chosen = (method || basis) as AccountingMethod;
   const journal = journalFor(call.userRole);
   const key = keyOf(chosen, tags, filterFrom(1)) + (journal === wholeJournal ? '' : '_without-pay');
-  return { companyId: call.companyId, basis: chosen, journal, filterFrom, key };
+  const others = tags.length > 0 ? `other ${tags.map(([column]) => tagged[column]).join(' and ')}` : null;
+  return { companyId: call.companyId, basis: chosen, journal, others, filterFrom, key };
 }
+
+const tagged = { class_id: 'classes', location_id: 'locations' };
 
 function keyOf(basis: string, tags: readonly (readonly [string, number])[], { params }: LineFilter): string {
   return [basis, tags.map(([column]) => column).join('+'), params.length > 0 ? JSON.stringify(params) : ''].join('_');

@@ -50,6 +50,7 @@ export async function readBalanceSheets(
       if (account.isActive || ofAccount?.some((each) => each !== 0)) sheet.addAccount(account, ofAccount?.[index] ?? 0);
     }
     const shown = sheet.addEarnings(earnings[index]!, findRetainedEarnings(accounts));
+    if (scope.others) sheet.addOthers(scope.others);
     return {
       asOfDate: date,
       accountingMethod: scope.basis,
@@ -59,6 +60,8 @@ export async function readBalanceSheets(
     };
   });
 }
+
+export const balanceWith = (others: string): string => `Balance with ${others}`;
 
 class SheetBuilder {
   readonly sections: Record<BalanceSection, BalanceAccount[]> = {
@@ -114,9 +117,16 @@ class SheetBuilder {
     };
   }
 
+  /** What others have paid for this class or location, less what it has paid for them. */
+  addOthers(others: string): void {
+    const cents =
+      this.sum('currentAssets', 'fixedAssets', 'otherAssets') -
+      this.sum('currentLiabilities', 'longTermLiabilities', 'equity');
+    if (cents !== 0) this.addLine('others', balanceWith(others), cents);
+  }
+
   totals(): BalanceTotals {
-    const sum = (...sections: BalanceSection[]) =>
-      centsToNumber(sections.reduce((total, section) => total + (this.cents.get(section) ?? 0), 0));
+    const sum = (...sections: BalanceSection[]) => centsToNumber(this.sum(...sections));
     return {
       totalCurrentAssets: sum('currentAssets'),
       totalFixedAssets: sum('fixedAssets'),
@@ -127,6 +137,10 @@ class SheetBuilder {
       totalLiabilities: sum('currentLiabilities', 'longTermLiabilities'),
       totalEquity: sum('equity'),
     };
+  }
+
+  private sum(...sections: BalanceSection[]): number {
+    return sections.reduce((total, section) => total + (this.cents.get(section) ?? 0), 0);
   }
 
   private addLine(id: StatementRowId, accountName: string, cents: number): void {

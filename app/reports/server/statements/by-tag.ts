@@ -54,7 +54,7 @@ async function incomeByTag(call: ReportCall, tag: Tag): Promise<IncomeByTag> {
   return { dateFrom: from, dateTo: to, ...statement };
 }
 
-/** Takes `asOfDate`. Only the total has to balance: entries may take from one location and give to another. */
+/** Takes `asOfDate`. What entries take from one location and give to another stands in the equity of both. */
 export async function balanceByLocationHandler(call: ReportCall): Promise<BalanceByTag> {
   const named = readReportDate(call, 'asOfDate');
   const asOfDate = named ?? todayLocal();

@@ -9,6 +9,7 @@ import { sumAccounts } from '../engine/account-sums.ts';
 import { type ReportAccount, readReportAccounts } from '../engine/report-accounts.ts';
 import { cachedReport } from '../engine/report-cache.ts';
 import { type ReportCall, type ReportScope, readPeriod, readScope } from '../engine/report-scope.ts';
+import { balanceWith } from './balance-sheet.ts';
 import type { Period } from './income-statement.ts';
 
 export function cashFlowHandler(call: ReportCall): Promise<CashFlow> {
@@ -64,6 +65,12 @@ export async function readCashFlow(client: Runner, scope: ReportScope, { from, t
     const section = cashSectionOf(account);
     totals[section] += cents;
     sections[section].push({ id, accountName, accountType, cashFlowImpact: centsToNumber(cents) });
+  }
+  const rest = cashChange - totals.operatingActivities - totals.investingActivities - totals.financingActivities;
+  if (scope.others && rest !== 0) {
+    const others = { id: 'others', accountName: balanceWith(scope.others), accountType: 'Equity' } as const;
+    totals.operatingActivities += rest;
+    sections.operatingActivities.push({ ...others, cashFlowImpact: centsToNumber(rest) });
   }
   return {
     dateFrom: from,

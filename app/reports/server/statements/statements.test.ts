@@ -247,7 +247,7 @@ test('classes stand beside what has none, and add up to the income statement', a
 });
 
 test('what each location owns stands beside the rest, and the total is the balance sheet', async () => {
-  const { companyId, book } = await newBooks();
+  const { companyId, accounts, book } = await newBooks();
   const { rows } = await query(
     "INSERT INTO tracking_locations (company_id, name) VALUES ($1, 'Harbour') RETURNING id",
     [companyId],
@@ -255,21 +255,35 @@ test('what each location owns stands beside the rest, and the total is the balan
   await book('2024-02-01', 'Checking', 'Sales', 100, { location_id: rows[0].id });
   await book('2025-02-02', 'Rent', 'Checking', 30, { location_id: rows[0].id });
   await book('2025-02-03', 'Checking', 'Sales', 7);
+  // Paid for the harbour out of a till that is nobody's.
+  const ofHarbour = { location_id: rows[0].id };
+  await createTransaction(companyId, null, { transaction_date: '2025-03-04' }, [
+    { account_id: accounts.Rent, debit: 5, ...ofHarbour },
+    { account_id: accounts.Checking, credit: 5 },
+  ]);
   const report = await runReport(companyId, 'balance-sheet-by-location', { asOfDate: '2025-12-31' });
   assert.deepEqual(
     report.columns.map((column: { label: string }) => column.label),
     ['Harbour', 'Not specified', 'Total'],
   );
   const { totals } = await runReport(companyId, 'balance-sheet', { asOfDate: '2025-12-31' });
-  assert.equal(totals.totalAssets, 77);
+  assert.equal(totals.totalAssets, 72);
   assert.deepEqual(
     report.summary.map((line: { values: number[] }) => line.values),
     [
-      [70, 7, 77],
+      [70, 2, 72],
       [0, 0, 0],
-      [70, 7, 77],
+      [70, 2, 72],
     ],
   );
+  const harbour = { locationId: `${rows[0].id}` };
+  assert.equal((await readStatement(companyId, 'balance-sheet', harbour))['Balance with other locations'], 5);
+  const flow = await runReport(companyId, 'cash-flow', { dateFrom: '2025-01-01', dateTo: '2025-12-31', ...harbour });
+  assert.deepEqual(
+    flow.operatingActivities.map((row: { cashFlowImpact: number }) => row.cashFlowImpact),
+    [-35, 5],
+  );
+  assert.deepEqual([flow.totals.netOperating, flow.totals.netCashChange], [-30, -30]);
 });
 
 test('trends compare periods in the order of their ends', async () => {
