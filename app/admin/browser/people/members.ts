@@ -1,7 +1,7 @@
 // The people who work in a company, as a table, and what is done with one of them there. The settings show those of the
 // open company, the administration of the installation those of any.
 import type { SendingOptions } from '../../../frame/browser/asked-changes.ts';
-import { html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
+import { addStyles, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { readForm } from '../../../frame/browser/form.ts';
 import { capitalize } from '../../../frame/browser/format.ts';
 import { formatDateDisplay, localDateStr } from '../../../frame/browser/local-dates.ts';
@@ -9,8 +9,11 @@ import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { rowButton } from '../../../frame/browser/records/row-button.ts';
 import { request } from '../../../frame/browser/request.ts';
+import styles from './members.css' with { type: 'text' };
 import { askAndChangePeople, refreshUserListsAfterUserMutation } from './people-changes.ts';
 import { offerRoles, roleField } from './roles.ts';
+
+addStyles(styles);
 
 export interface Member {
   user_id: number;
@@ -57,7 +60,7 @@ function memberRow(member: Member, { note, grantCfoCenter, changeRole, remove }:
       ${isActive ? nothing : html`<span class="badge">INACTIVE</span>`}<br><span class="text-muted">${email || '-'}</span></td>
     <td>${roleBadge(member.role_name)}</td>
     <td>${cfoCenterSwitch(member, grantCfoCenter)}</td>
-    <td class="date roomy">${dayOf(addedAt)}${adder ? html`<br><span class="text-muted">by ${adder}</span>` : nothing}</td>
+    <td class="date roomy" title=${adder ? `by ${adder}` : nothing}>${dayOf(addedAt)}${adder ? html`<br><span class="text-muted">by ${adder}</span>` : nothing}</td>
     <td class="date roomy">${dayOf(member.last_login, 'Never')}</td>
     <td>${note && html`<span class="text-muted">${note}</span>`}<div class="toolbar row-tools">
       ${changeRole && rowButton('edit', 'Change Role', () => changeRole(member), `Change the role of ${username}`)}
