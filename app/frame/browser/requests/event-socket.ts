@@ -70,7 +70,12 @@ export async function connectEvents(onTakenOver: (message?: string) => unknown):
     failures += 1;
     if (failures === failuresUntilBanner) showServiceOfflineBanner();
   });
-  connection.on('session_invalidated', (event?: { message?: string }) => onTakenOver(event?.message));
+  connection.on('session_invalidated', (event?: { message?: string }) => {
+    const present = readStored('token');
+    // A window that slept hears of it late: its user may have signed in again in another one, which shares the session.
+    if (present && present !== token) void connectEvents(onTakenOver);
+    else onTakenOver(event?.message);
+  });
   connection.on('data_replaced', (event?: { companyId?: number | null }) => followReplacement(event?.companyId));
 }
 

@@ -58,6 +58,19 @@ test('whoever signs in elsewhere is told so in the older window', async () => {
   await signInScreen.waitFor();
 });
 
+test('a window that hears late of an ended session leaves the present one alone', async () => {
+  while (!connectedClients.has(books.userId)) await setTimeout(10);
+  await page.waitForLoadState('networkidle');
+  const [socket] = connectedClients.get(books.userId)!;
+  connectedClients.delete(books.userId);
+  const { token } = (await books.post('/api/login', { username: books.username, password: 'correct horse' })).body;
+  await page.evaluate((present) => localStorage.setItem('token', present), token);
+  socket!.emit('session_invalidated', {});
+  while (!connectedClients.has(books.userId)) await setTimeout(10);
+  assert.equal(await page.evaluate(() => localStorage.token), token);
+  assert.ok(await mainPage.isVisible());
+});
+
 test('a session that ended on the server ends in the page at the next check, a silent server ends none', async () => {
   const failures = ['a server error', 'no answer'];
   await page.route('/api/validate-token', (route) =>
