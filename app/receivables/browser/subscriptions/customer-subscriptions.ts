@@ -50,9 +50,9 @@ function subscriptionRow(subscription: Subscription): Content {
   const { status, amount, billing_interval: interval, current_period_end: end } = subscription;
   const [look, word] = looks[status];
   const isBilled = status === 'active' || status === 'trialing';
-  const ends = isBilled && subscription.cancel_at_period_end ? ', ends then' : '';
+  const ends = subscription.cancel_at_period_end ? 'Ends ' : '';
   return html`<tr><td>${subscription.plan_name}</td><td class="date roomy">${formatDateDisplay(subscription.start_date)}</td>
-    <td class="date roomy">${isBilled ? `${formatDateDisplay(end)}${ends}` : '–'}</td>
+    <td class="date roomy">${isBilled ? `${ends}${formatDateDisplay(end)}` : '–'}</td>
     <td class="amount leads" title=${intervalText(interval)}>${formatMoney(toCents(amount) ?? 0, '')}</td>
     <td><span class="status status-${look}">${word}</span></td><td class="amount">${actionsOf(subscription)}</td></tr>`;
 }
@@ -97,9 +97,10 @@ async function cancelSubscription(id: number): Promise<void> {
   if (await confirmDialog(options)) await change(id, 'cancel');
 }
 
-/** Periods are billed when they are over: what is canceled at once leaves the present one unpaid. */
-async function endSubscription({ id, current_period_end: end }: Subscription): Promise<void> {
-  const message = `The subscription is billed for the last time on ${formatDateDisplay(end)}, and ends then.`;
+/** Periods are billed when they are over, except by Stripe: whoever wants the last one paid has to know that no bill follows. */
+async function endSubscription({ id, current_period_end: end, gateway_subscription_id }: Subscription): Promise<void> {
+  const last = gateway_subscription_id ? '' : ' If the period until then is still to be paid, write an invoice for it.';
+  const message = `The subscription ends on ${formatDateDisplay(end)}, and is not billed again.${last}`;
   if (await confirmDialog({ title: 'Let the subscription run out', message, confirmText: 'Let it run out' }))
     await change(id, 'cancel', { cancel_at_period_end: true });
 }

@@ -51,7 +51,7 @@ export interface RenewalInvoice {
 
 /**
  * Bills the period that has ended, moves to the next one, and sends the invoice. Null when there was nothing to bill: the
- * period was a trial, or somebody has billed it at the same moment.
+ * period was a trial, the subscription ends with it, or somebody has billed it at the same moment.
  */
 export async function createSubscriptionRenewalInvoice(
   subscription: BilledSubscription,
@@ -78,21 +78,23 @@ async function renew(
   );
   const [held] = rows;
   if (!held) return null;
+  if (held.cancel_at_period_end) {
+    await client.query(
+      `UPDATE customer_subscriptions SET status = 'canceled', canceled_at = now(), updated_at = now() WHERE id = $1`,
+      [id],
+    );
+    return null;
+  }
   const renewal =
     held.status === 'trialing'
       ? null
       : await postSubscriptionInvoice(client, subscription, { amount, periodStart, periodEnd }, author);
   const { nextPeriodStart, nextPeriodEnd } = nextSubscriptionPeriod(subscription);
-  await (held.cancel_at_period_end
-    ? client.query(
-        `UPDATE customer_subscriptions SET status = 'canceled', canceled_at = now(), updated_at = now() WHERE id = $1`,
-        [id],
-      )
-    : client.query(
-        `UPDATE customer_subscriptions
-         SET status = 'active', current_period_start = $2, current_period_end = $3, updated_at = now() WHERE id = $1`,
-        [id, nextPeriodStart, nextPeriodEnd],
-      ));
+  await client.query(
+    `UPDATE customer_subscriptions
+     SET status = 'active', current_period_start = $2, current_period_end = $3, updated_at = now() WHERE id = $1`,
+    [id, nextPeriodStart, nextPeriodEnd],
+  );
   return renewal;
 }
 

@@ -57,7 +57,7 @@ test('periods keep to their day, which short months replace by their last', () =
     assert.equal(addBillingInterval(date, interval, anchor), expected, `${date} ${interval} ${anchor}`);
 });
 
-test('each period that has ended is billed once and sent; trials and pauses are free', async () => {
+test('each period that has ended is billed once and sent; trials and pauses are free, and what ends is not billed again', async () => {
   const { books, mails, plan, member, subscribe, invoices, read } = await club();
   const monthly = await plan();
   const ann = await member('Ann', 'ann@example.org');
@@ -76,7 +76,7 @@ test('each period that has ended is billed once and sent; trials and pauses are 
   await Promise.all([processSubscriptionBilling(), processSubscriptionBilling()]);
   assert.deepEqual(
     (await invoices()).map((invoice) => invoice.total_amount),
-    ['30.00', '30.00'],
+    ['30.00'],
   );
   assert.equal(mails.length, 1);
   assert.deepEqual([mails[0]!.to, (await read(trying)).status], [['ann@example.org'], 'active']);
@@ -91,13 +91,13 @@ test('each period that has ended is billed once and sent; trials and pauses are 
   await processSubscriptionBilling();
   await query('UPDATE companies SET lock_date = NULL, is_active = FALSE WHERE id = $1', [books.companyId]);
   await processSubscriptionBilling();
-  assert.equal((await invoices()).length, 2);
+  assert.equal((await invoices()).length, 1);
   await query('UPDATE companies SET is_active = TRUE WHERE id = $1', [books.companyId]);
   await processSubscriptionBilling();
   await processSubscriptionBilling();
-  assert.equal((await invoices()).length, 3);
+  assert.equal((await invoices()).length, 2);
   assert.ok((await read(behind)).current_period_end > today);
-  assert.deepEqual(await readBalances(books.companyId), { 'Accounts Receivable': 90, 'Sales Revenue': 90 });
+  assert.deepEqual(await readBalances(books.companyId), { 'Accounts Receivable': 60, 'Sales Revenue': 60 });
 });
 
 test('a plan keeps its name for itself, and stays while somebody pays for it', async () => {
