@@ -1,3 +1,4 @@
+import { actorOf } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import type { Route } from '../../../frame/server/routes.ts';
 import { deleteLogo, readBranding, saveBranding, saveLogo } from './branding-store.ts';
@@ -49,6 +50,6 @@ export const brandingRoutes: Route[] = [
     path: '/api/company/invoice-payment-block',
     roles: ['manager'],
     failure: 'Failed to save payment block',
-    handle: ({ companyId, body }) => savePaymentBlock(companyId, body),
+    handle: (call) => savePaymentBlock(call.companyId, call.body, actorOf(call)),
   },
 ];

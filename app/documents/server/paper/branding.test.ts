@@ -52,6 +52,12 @@ test('the payment block is replaced whole, shows only while it is switched on, a
   const off = (await books.put(path, { show_on_invoices: 'true', zelle_email: 'a@b.example' })).body;
   assert.deepEqual([off.show_on_invoices, off.check_payable_to], [false, null]);
   assert.equal(renderInvoicePaymentBlockHtml(off), '');
+  const { entries } = (await books.get('/api/audit-log?action=payment_details_changed')).body;
+  assert.deepEqual(entries[0].changes, {
+    zelle_email: { from: null, to: 'a@b.example' },
+    check_payable_to: { from: '<b>Me</b>', to: null },
+    ach_account_number_last4: { from: '4821', to: null },
+  });
 });
 
 test('nudges move the address within an inch, and the document below it only downwards', () => {

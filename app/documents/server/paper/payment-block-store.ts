@@ -1,7 +1,8 @@
 // The company's details for customers who don't pay online, as its settings keep them.
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
-import { database, query, type Runner } from '../../../frame/server/database.ts';
+import { type Actor, auditChange } from '../../../frame/server/audit.ts';
+import { database, type Runner, transaction } from '../../../frame/server/database.ts';
 import { type PaymentBlock, paymentBlockFields } from '../../common/paper/payment-block.ts';
 
 export async function readPaymentBlock(client: Runner, companyId: number): Promise<PaymentBlock | null> {
@@ -25,21 +26,36 @@ export async function loadInvoicePaymentBlock(
   }
 }
 
-/** Replaces the block whole: what the body leaves out is emptied. */
-export async function savePaymentBlock(companyId: number, body: unknown): Promise<PaymentBlock> {
+/**
+ * Replaces the block whole: what the body leaves out is emptied. Customers send their money where it says, so the audit log
+ * keeps what it said before.
+ */
+export async function savePaymentBlock(companyId: number, body: unknown, actor: Actor): Promise<PaymentBlock> {
   const fields = fieldsOf(body);
   const texts = paymentBlockFields.map((name) => {
     const text = readText(fields[name]);
     // Whoever types the whole number of an account keeps it to themselves.
     return name === 'ach_account_number_last4' ? text?.replace(/[\s-]/g, '').slice(-4) : text;
   });
-  const { rows } = await query<PaymentBlock>(
-    `INSERT INTO company_invoice_payment_block (company_id, show_on_invoices, ${paymentBlockFields.join(', ')})
-     VALUES ($1, $2, ${texts.map((_, index) => `$${index + 3}`).join(', ')})
-     ON CONFLICT (company_id) DO UPDATE SET updated_at = now(), show_on_invoices = excluded.show_on_invoices,
-       ${paymentBlockFields.map((name) => `${name} = excluded.${name}`).join(', ')}
-     RETURNING *`,
-    [companyId, fields.show_on_invoices === true, ...texts],
-  );
-  return rows[0]!;
+  return transaction(async (client) => {
+    await client.query('SELECT FROM companies WHERE id = $1 FOR NO KEY UPDATE', [companyId]);
+    const before = await readPaymentBlock(client, companyId);
+    const { rows } = await client.query<PaymentBlock>(
+      `INSERT INTO company_invoice_payment_block (company_id, show_on_invoices, ${paymentBlockFields.join(', ')})
+       VALUES ($1, $2, ${texts.map((_, index) => `$${index + 3}`).join(', ')})
+       ON CONFLICT (company_id) DO UPDATE SET updated_at = now(), show_on_invoices = excluded.show_on_invoices,
+         ${paymentBlockFields.map((name) => `${name} = excluded.${name}`).join(', ')}
+       RETURNING *`,
+      [companyId, fields.show_on_invoices === true, ...texts],
+    );
+    const block = rows[0]!;
+    const changes = paymentBlockFields
+      .map((name) => [name, { from: before?.[name] ?? null, to: block[name] }] as const)
+      .filter(([, { from, to }]) => from !== to);
+    if (changes.length > 0) {
+      const details = Object.fromEntries(changes);
+      auditChange(client, companyId, actor, 'company', companyId, 'payment_details_changed', null, details);
+    }
+    return block;
+  });
 }
