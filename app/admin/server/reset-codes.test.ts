@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { test } from 'node:test';
 import { releaseAfterTests } from '../../../tools/testing/release.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
+import { callerWith } from '../../../tools/testing/session.ts';
 import { query } from '../../frame/server/database.ts';
 import { configureMail } from '../../frame/server/mail.ts';
 
@@ -63,6 +64,17 @@ test('a code opens the account once, in small letters too, and known and unknown
   await query('UPDATE password_reset_tokens SET expires_at = now() WHERE NOT used');
   assert.deepEqual(await reset(late), refused);
   assert.equal(mails.length, 0);
+});
+
+test('a code that went to a former address opens nothing', async () => {
+  const { userId } = await server.register('ben');
+  await post('/api/auth/forgot-password', { email: 'ben@example.com' });
+  const token = await nextCode();
+  const administrator = (await post('/api/login', { username: 'anna', password: 'new secret' })).body;
+  const headers = { Authorization: `Bearer ${administrator.token}` };
+  const moved = { username: 'ben', email: 'ben@new.example' };
+  assert.equal((await callerWith(server.url, headers).patch(`/api/users/${userId}`, moved)).status, 200);
+  assert.equal((await post('/api/auth/reset-password', { token, newPassword: 'new secret' })).status, 400);
 });
 
 test('codes can not be tried out', async () => {

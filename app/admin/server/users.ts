@@ -69,14 +69,18 @@ export async function listUsers(callerId: number, companyIds: number[] | null): 
   return rows;
 }
 
+/** Codes for a new password that are on their way to a former address open the account no more. */
 export async function renameUser(userId: number, username: string, email: string): Promise<unknown> {
   await refuseIfShared(database, userId);
   const { rows } = await refuseDuplicate(nameIsTaken, () =>
-    query('UPDATE users SET username = $2, email = $3 WHERE id = $1 RETURNING id, username, email, is_active', [
-      userId,
-      username,
-      email,
-    ]),
+    query(
+      `WITH ended AS (
+         DELETE FROM password_reset_tokens USING users former
+         WHERE user_id = former.id AND former.id = $1 AND lower(former.email) <> lower($3)
+       )
+       UPDATE users SET username = $2, email = $3 WHERE id = $1 RETURNING id, username, email, is_active`,
+      [userId, username, email],
+    ),
   );
   if (!rows[0]) throw notFound('User not found');
   return rows[0];
