@@ -25,7 +25,8 @@ export function trialBalanceTable({ asOfDate, accounts, totals }: TrialBalance, 
       ...shown.map(({ id, accountName, accountNumber, debit, credit }): ReportRow => {
         // The other side is empty, not zero.
         const values = [debit || (credit ? null : 0), credit || null];
-        return { kind: 'account', label: accountName, number: accountNumber, depth: 0, values, accountId: id };
+        const opens = typeof id === 'number' ? { accountId: id } : {};
+        return { kind: 'account', label: accountName, number: accountNumber, depth: 0, values, ...opens };
       }),
       { kind: 'grand', label: 'Total', depth: 0, values: [totals.debit, totals.credit] },
     ],

@@ -10,7 +10,7 @@ export interface LedgerAccount {
 export interface TrialBalance {
   asOfDate: string;
   /** Each balance stands on one side; the other one is 0. */
-  accounts: (LedgerAccount & { debit: number; credit: number })[];
+  accounts: (Omit<LedgerAccount, 'id'> & { id: number | 'others'; debit: number; credit: number })[];
   totals: { debit: number; credit: number; difference: number };
 }
 

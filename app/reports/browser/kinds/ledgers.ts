@@ -40,11 +40,8 @@ export const reports: Record<string, ReportKind> = {
       const span = { from: null, to: data.asOfDate };
       const draw = (context: DrawContext) => trialBalanceTable(data, context);
       const { difference } = data.totals;
-      // The other side of an entry may stand in another class: then nothing is wrong.
-      const isWhole = !query.has('classId') && !query.has('locationId');
-      const below = difference === 0 || !isWhole ? undefined : diagnosisOffer(difference, data.asOfDate);
-      const note = difference === 0 || isWhole ? undefined : sharedEntries;
-      return { data, spans: [span, span], sign: 'by column', draw, below, note };
+      const below = difference === 0 ? undefined : diagnosisOffer(difference, data.asOfDate);
+      return { data, spans: [span, span], sign: 'by column', draw, below };
     },
   },
   'general-ledger': {
@@ -124,9 +121,6 @@ export const reports: Record<string, ReportKind> = {
     read: readCustomReport,
   },
 };
-
-const sharedEntries =
-  'Debits and credits differ, because some entries have their other side in another class or location, or in none.';
 
 function accountButtons({ accountId, label }: ReportRow): TemplateResult {
   const edit = async () => (await import('../../../ledger/browser/accounts/account-edit.ts')).editAccount(accountId!);

@@ -7,6 +7,7 @@ import { sumAccounts } from '../engine/account-sums.ts';
 import { readReportAccounts } from '../engine/report-accounts.ts';
 import { cachedReport } from '../engine/report-cache.ts';
 import { type ReportCall, readReportDate, readScope } from '../engine/report-scope.ts';
+import { balanceWith } from '../statements/balance-sheet.ts';
 
 export function trialBalanceHandler(call: ReportCall): Promise<TrialBalance> {
   const named = readReportDate(call, 'asOfDate');
@@ -14,21 +15,27 @@ export function trialBalanceHandler(call: ReportCall): Promise<TrialBalance> {
   // Ledgers show what was posted, whatever basis the statements are on.
   const scope = { ...readScope(call, 'accrual'), basis: 'accrual' as const };
   return cachedReport(call.companyId, 'trial-balance', async (client) => ({
-    key: named && `tb1_${asOfDate}_${scope.key}`,
+    key: named && `tb2_${asOfDate}_${scope.key}`,
     compute: async () => {
       const sums = await sumAccounts(client, scope, { spans: [{ from: null, to: asOfDate }], accounts: 'all' });
       const accounts = await readReportAccounts(client, call.companyId);
       let [debits, credits] = [0, 0];
-      const rows = accounts.flatMap(({ id, accountName, accountNumber, accountType, isActive }) => {
-        const cents = sums.get(id)?.[0] ?? 0;
-        if (cents === 0 && !isActive) return [];
+      type Row = TrialBalance['accounts'][0];
+      const row = (account: Omit<Row, 'debit' | 'credit'>, cents: number): Row => {
         const [debit, credit] = [Math.max(cents, 0), Math.max(-cents, 0)];
         debits += debit;
         credits += credit;
-        return [
-          { id, accountName, accountNumber, accountType, debit: centsToNumber(debit), credit: centsToNumber(credit) },
-        ];
+        return { ...account, debit: centsToNumber(debit), credit: centsToNumber(credit) };
+      };
+      const rows = accounts.flatMap(({ id, accountName, accountNumber, accountType, isActive }) => {
+        const cents = sums.get(id)?.[0] ?? 0;
+        if (cents === 0 && !isActive) return [];
+        return [row({ id, accountName, accountNumber, accountType }, cents)];
       });
+      if (scope.others && debits !== credits) {
+        const others = { id: 'others', accountName: balanceWith(scope.others), accountNumber: null } as const;
+        rows.push(row({ ...others, accountType: 'Equity' }, credits - debits));
+      }
       const totals = {
         debit: centsToNumber(debits),
         credit: centsToNumber(credits),

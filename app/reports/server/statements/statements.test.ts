@@ -278,6 +278,8 @@ test('what each location owns stands beside the rest, and the total is the balan
   );
   const harbour = { locationId: `${rows[0].id}` };
   assert.equal((await readStatement(companyId, 'balance-sheet', harbour))['Balance with other locations'], 5);
+  const trial = await runReport(companyId, 'trial-balance', harbour);
+  assert.deepEqual([trial.accounts.at(-1).credit, trial.totals.difference], [5, 0]);
   const flow = await runReport(companyId, 'cash-flow', { dateFrom: '2025-01-01', dateTo: '2025-12-31', ...harbour });
   assert.deepEqual(
     flow.operatingActivities.map((row: { cashFlowImpact: number }) => row.cashFlowImpact),
