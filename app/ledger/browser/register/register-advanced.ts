@@ -7,18 +7,25 @@ import { unsavedChanges } from '../../../frame/browser/unsaved-changes.ts';
 import { centsToDecimal, parseAmount } from '../../../frame/common/money.ts';
 import type { EntryLine, StoredEntry } from '../journal/journal-lines.ts';
 import { readAccount } from './register-pickers.ts';
-import { fieldOf } from './register-row.ts';
+import { newEntry } from './register-posting.ts';
+import { fieldOf, readRow } from './register-row.ts';
 import { registerSplitRows } from './register-splits.ts';
 import { register } from './register-state.ts';
+import { hasTax } from './register-tax.ts';
 import { cancelEditExcelRegisterRow, cancelExcelRegisterRow } from './typed-rows.ts';
 
 type Row = HTMLTableRowElement;
 
 const formId = 'enhancedTransactionModal';
 
-/** Moves a new entry into the form. */
+/** Moves a new entry into the form, also half-typed. Its tax has lines of its own there, which follow from the whole row. */
 export async function openAdvancedFromRegister(button: Element): Promise<void> {
   const row = button.closest<Row>('tr')!;
+  if (hasTax(row)) {
+    const typed = readRow(row);
+    if (typed) await moveIntoForm(row, newEntry(register.account!.id, typed).entries);
+    return;
+  }
   const form = await import('../journal/transaction-form.ts');
   if (!(await form.openEnhancedTransactionModal())) return;
   fillHeader(row);

@@ -45,4 +45,13 @@ test('the register suggests the tax of an entry and posts it on its own account'
   await page.keyboard.press('Enter');
   await page.locator('.register-line').waitFor();
   assert.deepEqual(await readBalances(books.companyId), { Checking: -214, Rent: 200, 'GST Paid (ITC)': 14 });
+
+  await payment.fill('107');
+  await row.getByLabel('Tax code').selectOption({ label: 'GST (7%)' });
+  await row.locator('.excel-edit-account').fill('Rent');
+  await row.getByRole('button', { name: 'Advanced (Multi-account)' }).click();
+  await page.locator('#enhancedTransactionModal:not([aria-busy])').waitFor();
+  await page.getByRole('button', { name: 'Save Transaction' }).click();
+  await page.locator('.register-line').nth(1).waitFor();
+  assert.deepEqual(await readBalances(books.companyId), { Checking: -321, Rent: 300, 'GST Paid (ITC)': 21 });
 });

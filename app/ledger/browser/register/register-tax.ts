@@ -62,6 +62,8 @@ export function wireRegisterTax(row: Row): void {
   row.addEventListener('change', follow);
 }
 
+export const hasTax = (row: Row): boolean => taxCents(row) !== 0;
+
 /** The cents of tax that come on top of the amount in the row; 0 when it includes them. */
 export function addedTax(row: Row): number {
   return isInclusive(row) ? 0 : taxCents(row);
