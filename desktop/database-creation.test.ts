@@ -70,6 +70,7 @@ async function createTable({ host, port, database, user, password }: SingleConne
   const client = new pg.Client({ host, port: Number(port), database, user, password });
   await client.connect();
   await client.query('CREATE TABLE accounts (id int)');
+  await client.query('SET session_replication_role = replica');
   await client.end();
 }
 

@@ -103,15 +103,16 @@ test('a restart installs the update that waits', async () => {
   deepEqual(program.updates.installations, [{ silent: false, restart: true }]);
 });
 
-test('without a backup the user is told', async () => {
+test('without a backup the user is told why', async () => {
   const program = await startWithUpdate();
   await press(program, 'Update Available', 'Download');
-  await program.shell.server.stop();
+  await fetch(`${program.shell.serverAddress}/fill-disk`);
   const ready = await program.window('Update Ready');
   await ready.getByRole('button', { name: 'Restart Now' }).click();
   await waitUntil(async () => ready.isClosed());
   const warning = await program.window('Update Ready');
   await warning.getByText('No backup was made before this update.').waitFor();
+  await warning.getByText('The disk is full.').waitFor();
   await warning.getByRole('button', { name: 'OK' }).click();
   await waitUntil(() => program.updates.installations.length === 1);
 });

@@ -252,8 +252,11 @@ function requestBackup(serverAddress: string, version: string): Promise<string |
     const options = { method: 'POST', headers: { 'Content-Type': 'application/json' } };
     request(`${serverAddress}/api/internal/pre-update-backup`, options, (response) => {
       const { statusCode, statusMessage } = response;
-      if (statusCode !== 200) reject(new Error(statusMessage || `Status ${statusCode}`));
-      json(response).then((answer) => resolve((answer as { filename?: string }).filename), reject);
+      json(response).then((answer) => {
+        const { filename, details } = answer as { filename?: string; details?: string };
+        if (statusCode === 200) resolve(filename);
+        else reject(new Error(details || statusMessage || `Status ${statusCode}`));
+      }, reject);
     })
       .on('error', reject)
       .end(JSON.stringify({ version }));

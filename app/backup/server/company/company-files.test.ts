@@ -223,3 +223,9 @@ test('a company moves: its books go on elsewhere, and act on nobody before someb
   const { userId } = owner;
   assert.deepEqual(rows, [{ status: 'active', is_active: true, user_id: userId, created_by: userId }]);
 });
+
+test('the longest name of a company fits into that of its file', async () => {
+  const { companyId, post } = await owner.createCompany('Ё'.repeat(255));
+  const answer = await post(`/api/companies/${companyId}/backup/export`);
+  assert.equal(answer.status, 200, JSON.stringify(answer.body));
+});

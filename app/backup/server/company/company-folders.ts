@@ -10,6 +10,9 @@ export function getDefaultCompanyBackupsBase(): string {
   return join(homedir(), 'Documents', branding.paths.backupsFolder);
 }
 
+/** Names of files take 255 bytes, which letters beyond English soon fill, and the moment of the file comes behind it. */
+const longestName = 60;
+
 /** In the order in which they are tried; the last one is for servers that run without a user's folder. */
 export async function companyBackupsBases(): Promise<string[]> {
   const shared = process.platform === 'win32' ? (process.env.ProgramData ?? 'C:\\ProgramData') : '/var/lib';
@@ -23,7 +26,8 @@ export async function companyBackupsBases(): Promise<string[]> {
  * file system takes is left out of the name.
  */
 export async function findCompanyFolder(company: { id: number; name: string }): Promise<string> {
-  const name = company.name.replace(/[^\p{L}\p{N} -]/gu, '').trim() || `Company ${company.id}`;
+  const letters = [...company.name.replace(/[^\p{L}\p{N} -]/gu, '').trim()];
+  const name = letters.slice(0, longestName).join('').trim() || `Company ${company.id}`;
   let reason: unknown;
   for (const base of await companyBackupsBases()) {
     try {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { connect, type Socket } from 'node:net';
+import os from 'node:os';
 import { text } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -53,6 +54,15 @@ test('a request that has stopped on its way is dropped, one that moves and a slo
     assert.ok(answer.startsWith('HTTP/1.1 200') && answer.endsWith(content), answer);
   for (const socket of [moving, patient]) socket.destroy();
   await ended;
+});
+
+test('without IPv6 the server listens on what there is', async (t) => {
+  t.mock.method(os, 'networkInterfaces', () => ({ lo: [{ family: 'IPv4' }] }));
+  const { port, close } = await startServer({ areas, port: 0 });
+  t.after(close);
+  const [refused] = await once(connect(port, '::1'), 'error');
+  assert.match(refused.code, /ECONNREFUSED|EADDRNOTAVAIL/);
+  assert.equal((await fetch(`http://127.0.0.1:${port}/test/ip`)).status, 200);
 });
 
 test('an address that cannot be read is refused without ending the session', async () => {

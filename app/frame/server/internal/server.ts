@@ -1,6 +1,7 @@
 // Puts the server together: database, routes of all areas, pages, event socket, background work.
 
 import type { AddressInfo } from 'node:net';
+import os from 'node:os';
 import { finished } from 'node:stream/promises';
 import multipart from '@fastify/multipart';
 import fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify';
@@ -41,6 +42,7 @@ export interface ServerOptions {
   areas: readonly Area[];
   /** 0 takes any free port. */
   port: number;
+  /** Absent: all addresses of this computer. */
   host?: string;
   /** Where the same is answered over HTTPS; absent: nowhere. */
   securePort?: number;
@@ -80,7 +82,7 @@ export async function openRoutes(areas: readonly Area[]): Promise<() => Promise<
 
 /** Answers the port. What it opens is closed in reverse order: the database last. */
 async function start(options: ServerOptions, release: AsyncDisposableStack): Promise<number> {
-  const { areas, port, host = '::', securePort } = options;
+  const { areas, port, host = everyAddress(), securePort } = options;
   release.defer(captureConsole());
   const app = await prepare(options, release);
   release.defer(attachEvents(app.server));
@@ -92,6 +94,12 @@ async function start(options: ServerOptions, release: AsyncDisposableStack): Pro
   release.defer(startMemoryMonitor());
   release.defer(startJobs(areas.flatMap((area) => area.jobs ?? [])));
   return openPort;
+}
+
+/** Systems on which IPv6 is switched off refuse its address, though it means the older ones as well. */
+function everyAddress(): string {
+  const addresses = Object.values(os.networkInterfaces()).flat();
+  return addresses.some((address) => address?.family === 'IPv6') ? '::' : '0.0.0.0';
 }
 
 /** Brings the database up to date and puts the routes of all areas on it. */
