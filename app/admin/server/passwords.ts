@@ -31,6 +31,8 @@ export interface PasswordChanger {
   administersUsers: boolean;
 }
 
+const isIncorrect = new Refusal(401, 'Current password is incorrect');
+
 export async function changeOwnPassword(
   caller: PasswordChanger,
   currentPassword: string,
@@ -45,11 +47,17 @@ export async function changeOwnPassword(
   if (!user) throw notFound('User not found');
   const limits = [{ key: `password change of user ${userId}`, most: 10 }];
   const isRight = await limitGuesses(limits, async () => (await isPasswordOf(user, currentPassword)) || undefined);
-  if (!isRight) throw new Refusal(401, 'Current password is incorrect');
+  if (!isRight) throw isIncorrect;
   const passwordHash = await hashPassword(newPassword);
-  await transaction((client) =>
-    storePassword(client, userId, passwordHash, { mustBeChanged: false, keptToken: caller.sessionToken }),
-  );
+  await transaction(async (client) => {
+    // An administrator may have set another one meanwhile, to keep somebody out who knew this one.
+    const { rowCount } = await client.query(
+      'SELECT FROM users WHERE id = $1 AND password_hash = $2 FOR NO KEY UPDATE',
+      [userId, user.password_hash],
+    );
+    if (rowCount === 0) throw isIncorrect;
+    await storePassword(client, userId, passwordHash, { mustBeChanged: false, keptToken: caller.sessionToken });
+  });
   console.log(`Password changed by ${user.username} (user ${userId})`);
 }
 

@@ -86,7 +86,9 @@ test('passwords are changed by their users, or set by the primary administrator 
     user.post('/api/users/change-password', { currentPassword, newPassword });
   assert.deepEqual(sentence(await change('guess', 'new secret')), [401, 'Current password is incorrect']);
   assert.equal((await change('correct horse', 'short')).status, 400);
-  assert.equal((await change('correct horse', 'new secret')).status, 200);
+  // Of two who know the old one, the second has been overtaken.
+  const answers = await Promise.all([change('correct horse', 'new secret'), change('correct horse', 'new secret')]);
+  assert.deepEqual(answers.map(({ status }) => status).toSorted(), [200, 401]);
   assert.equal((await user.get('/api/validate-token')).status, 200);
 
   const set = (caller: typeof user) =>
