@@ -5,11 +5,9 @@ import { existsSync, globSync, realpathSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { delimiter, dirname, join } from 'node:path';
 import { promisify } from 'node:util';
+import { oldestPostgres } from '../app/frame/common/start-problems.ts';
 
 const run = promisify(execFile);
-
-/** The oldest version that the application supports. */
-const oldestVersion = 15;
 
 /** Where packages and installers put the programs without adding them to the path. */
 const usualFolders = [
@@ -32,7 +30,7 @@ export interface PostgresPrograms {
 export async function findPostgresPrograms(wantedVersion: number | null): Promise<PostgresPrograms> {
   const installed = await installedPrograms();
   const fits = ({ version }: PostgresPrograms) =>
-    wantedVersion === null ? version >= oldestVersion : version === wantedVersion;
+    wantedVersion === null ? version >= oldestPostgres : version === wantedVersion;
   const found = installed.find(fits) ?? [await embeddedPrograms()].find(fits);
   if (found) return found;
   throw new Error(`The data was made by PostgreSQL ${wantedVersion}. Install that version to start it again.`);

@@ -6,4 +6,7 @@ export const startProblemMark = 'The server could not start. ';
 /** The server says so while it waits. */
 export const databaseWaitMark = 'Waiting for the database';
 
+/** An older one would fail at some table, in words that help nobody. */
+export const oldestPostgres = 15;
+
 export const takenPort = (port: number | string) => `Port ${port} is taken, perhaps by an earlier start.`;

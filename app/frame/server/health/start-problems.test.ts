@@ -1,9 +1,9 @@
-import { equal, match } from 'node:assert/strict';
+import { equal, match, throws } from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import { useOwnPostgres } from '../../../../tools/testing/own-postgres.ts';
 import { closeDatabase, query } from '../database.ts';
-import { waitForDatabase } from '../internal/database-wait.ts';
+import { requireVersion, waitForDatabase } from '../internal/database-wait.ts';
 import { describeStartProblem } from './start-problems.ts';
 
 const postgres = await useOwnPostgres();
@@ -33,6 +33,13 @@ test('each reason why the server can not start is one sentence', async () => {
     ['DB_HOST', 'office.invalid', /^The database server "office.invalid" can't be found\.$/],
   ];
   for (const [name, value, sentence] of sentences) match((await problemWith(name, value)) ?? '', sentence);
+
+  requireVersion(15);
+  throws(
+    () => requireVersion(14),
+    (error) =>
+      /^PostgreSQL at .+ is version 14\. The program needs version 15/.test(describeStartProblem(error, '3000')!),
+  );
 
   process.env.npm_lifecycle_event = 'start';
   process.env.PORT = '70000';

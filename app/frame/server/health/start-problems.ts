@@ -1,7 +1,8 @@
 // What keeps the server from starting, in one sentence for whoever started it: in a terminal or with the desktop program.
 import { validatePort } from '../../common/ports.ts';
-import { startProblemMark, takenPort } from '../../common/start-problems.ts';
+import { oldestPostgres, startProblemMark, takenPort } from '../../common/start-problems.ts';
 import { isConnectionError } from '../database.ts';
+import { oldVersion } from '../internal/database-wait.ts';
 
 /** The sentence; where nobody has foreseen the error, also the error itself. */
 export function reportStartProblem(error: unknown, port: string): void {
@@ -28,6 +29,8 @@ export function describeStartProblem(error: unknown, port: string): string | nul
   const server = `PostgreSQL at ${DB_HOST}:${DB_PORT}`;
   const user = DB_USER || 'corvanta_pro_user';
   if (/^(ENOTFOUND|EAI_AGAIN)$/.test(code)) return `The database server "${hostname ?? DB_HOST}" can't be found.`;
+  if (code === oldVersion)
+    return `${server} is version ${message}. The program needs version ${oldestPostgres} or newer: install that beside it or in its place.`;
   if (code === '57P03') return `${server} isn't ready yet. Try again in a few minutes.`;
   if (code === '53300') return `${server} takes no more connections.`;
   if (isConnectionError(cause)) return `${server} doesn't answer. Check that it runs and can be reached.`;
