@@ -326,9 +326,12 @@ export function companyComparisonTable({ companies, startDate, endDate }: Compan
 export function joinTables(title: string, tables: readonly ReportTable[]): ReportTable {
   const [first, ...others] = tables as [ReportTable, ...ReportTable[]];
   if (others.length === 0) return first;
+  // Companies may keep their books on different bases.
+  const basis = tables.every((table) => table.basis === first.basis) ? first.basis : null;
+  const nameOf = (table: ReportTable) => (basis === table.basis ? table.title : `${table.title}, ${table.basis} basis`);
   const rows = tables.flatMap((table): ReportRow[] => [
-    { kind: 'section', label: table.title, depth: 0, values: [] },
+    { kind: 'section', label: nameOf(table), depth: 0, values: [] },
     ...table.rows.map((row) => ({ ...row, depth: row.depth + 1 })),
   ]);
-  return { ...first, title, company: tables.map((table) => table.company).join(', '), basis: null, rows };
+  return { ...first, title, company: tables.map((table) => table.company).join(', '), basis, rows };
 }

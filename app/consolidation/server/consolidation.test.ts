@@ -10,6 +10,7 @@ import {
   combinedTrialBalanceTable,
   consolidatedBalanceTable,
   consolidatedIncomeTable,
+  joinTables,
 } from '../common/consolidated-tables.ts';
 import type { EliminationEntry, RunDetail } from '../common/runs.ts';
 import { schema } from './schema.ts';
@@ -381,4 +382,20 @@ test('an elimination finds the row of its account, under an older name of its ty
     rows.filter((row) => row.kind === 'account').map((row) => row.values),
     [[50, 30]],
   );
+});
+
+test('on paper, companies side by side keep the basis of their books', () => {
+  const table = (title: string, basis: ReportTable['basis']): ReportTable => {
+    return { title, company: title, period: '', basis, filters: [], labelTitle: '', columns: [], rows: [] };
+  };
+  const labels = (...tables: ReportTable[]) => {
+    const { basis, rows } = joinTables('Comparative P&L', tables);
+    return [basis, ...rows.map((row) => row.label)];
+  };
+  assert.deepEqual(labels(table('Mill', 'cash'), table('Bakery', 'cash')), ['cash', 'Mill', 'Bakery']);
+  assert.deepEqual(labels(table('Mill', 'cash'), table('Bakery', 'accrual')), [
+    null,
+    'Mill, cash basis',
+    'Bakery, accrual basis',
+  ]);
 });

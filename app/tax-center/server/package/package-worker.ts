@@ -1,5 +1,5 @@
 // Packages are drawn here, in a process of its own: their ledgers have hundreds of pages.
-import { type ReportTable, tableToCsv, writeCsvRows } from '../../../reports/common/report-table.ts';
+import { describeTable, type ReportTable, tableToCsv, writeCsvRows } from '../../../reports/common/report-table.ts';
 import { type PackagePaper, writePackagePdf } from './package-paper.ts';
 import type { PackagePart } from './package-reports.ts';
 
@@ -21,7 +21,7 @@ export function drawPackage({ paper, reports }: PackageContent): Promise<Uint8Ar
 export function writePackage({ paper, reports }: PackageContent): Uint8Array {
   const { company, taxYear } = paper;
   const texts = reports.map(unpack).map((table) => {
-    const head = writeCsvRows([[table.title], [table.period], []]);
+    const head = writeCsvRows([[table.title], [describeTable(table)], []]);
     return `\n${head}${tableToCsv(table).slice(1)}`;
   });
   return Buffer.from(`\uFEFF${writeCsvRows([[`${taxYear} Tax Package`], [company]])}${texts.join('')}`);

@@ -68,7 +68,7 @@ test('the package holds the chosen reports of the tax year', async () => {
   const atOnce = await Promise.all(builds);
   assert.deepEqual(atOnce.map(({ status }) => status).sort(), [200, 200, 429], 'others need the database, too');
   const csv = await (await build(['trialBalance', 'expenseBreakdown'], 'csv')).text();
-  assert.match(csv, /^"2025 Tax Package"\n"Oak & Pine, LLC"\n\n"Trial Balance"\n/);
+  assert.match(csv, /^"2025 Tax Package"\n"Oak & Pine, LLC"\n\n"Trial Balance"\n"As of .*, accrual basis"\n/);
   assert.match(csv, /\n"Rent","75.0%",1500.00\n/);
   await expectRefusal(
     books.post('/api/tax/package/build', { reports: ['secrets'] }),
