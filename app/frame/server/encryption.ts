@@ -1,7 +1,7 @@
 // Encryption of the few values that must never lie in the database as plain text: identity numbers, tokens of
 // connected services, signing secrets, mail passwords. One key for the installation, from the environment or
 // generated once and kept in `app_secrets`.
-import { createCipheriv, createDecipheriv, hash, randomBytes } from 'node:crypto';
+import { createCipheriv, createDecipheriv, createHmac, hash, randomBytes } from 'node:crypto';
 import type { Runner } from './database.ts';
 import { establishSecret } from './installation-secrets.ts';
 
@@ -46,6 +46,11 @@ export function decrypt(text: string | null | undefined): string | null {
 /** For columns that held plain text before they were encrypted: a value in plain text is answered as it stands. */
 export function decryptOrPlain(text: string | null | undefined): string | null {
   return text && !storedForm.test(text) ? text : decrypt(text);
+}
+
+/** Proves that a text was written by this installation, whatever file it has been in since. */
+export function sealOf(text: string): string {
+  return createHmac('sha256', requireKey()).update(text).digest('hex');
 }
 
 /** Tells whether values that come from elsewhere can be read here, and nothing of the key. */

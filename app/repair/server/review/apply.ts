@@ -10,6 +10,7 @@ import { getLockDate } from '../../../ledger/server/year-end/period-lock.ts';
 import { tryOut } from '../../../receivables/server/gateways/bookings.ts';
 import { reasonOf } from '../reasons.ts';
 import { type FoundItem, findFaults, idOfKey, type RepairKind } from './kind.ts';
+import { sealOfSnapshot } from './snapshot.ts';
 
 /** So many findings does one request work through; the next one takes the rest. */
 const repairsAtOnce = 5000;
@@ -89,12 +90,16 @@ async function repair(
   const scope = { companyId, userId: creatorId, actor, lockDate: await getLockDate(companyId, client) };
   const plan = await kind.plan!(client, scope, row);
   const { correctingId, replacedId, deletedIds, snapshot, reopenedYears } = await plan.carryOut();
-  await client.query(
+  const { rows: kept } = await client.query<{ snapshot: string }>(
     `UPDATE review_repair_log SET action = $2, correcting_transaction_id = $3, replaced_transaction_id = $4,
        correcting_date = $5, adjusted = $6, snapshot = $7
-     WHERE id = $1`,
+     WHERE id = $1 RETURNING snapshot::text`,
     [logId, plan.action, correctingId, replacedId, plan.date, plan.adjusted, JSON.stringify({ ...snapshot, logId })],
   );
+  await client.query('UPDATE review_repair_log SET snapshot_seal = $2 WHERE id = $1', [
+    logId,
+    sealOfSnapshot(companyId, kept[0]!.snapshot),
+  ]);
   const { document, problem } = kind.describe(row);
   auditChange(client, companyId, actor, 'review_repair', logId, 'apply', `Repaired ${document.label}: ${problem}`, {
     category: kind.key,

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import test from 'node:test';
 import { makeTestFolder } from '../../../../tools/testing/folder.ts';
@@ -567,4 +568,49 @@ test('a company that moves as a file is not repaired again, whatever its new ids
     assert.ok(history[0]!.correcting_transaction_id);
     assert.equal((await undo(target, history[0]!)).status, isOwn ? 200 : 422);
   }
+});
+
+test('a repair is undone as exactly after an update that has given the tables more columns', async () => {
+  const { books, invoice } = await openShop();
+  const { entry } = await invoice(openDay, { discount_amount: 10 });
+  await damage("DELETE FROM transaction_entries WHERE transaction_id = $1 AND memo = 'Invoice discount'", entry);
+  await copyEntry((await invoice(openDay)).entry);
+  await sumUp(books.companyId);
+  const before = await readBooks(books.companyId);
+  for (const kind of ['invoice_journal_mismatch', 'duplicate_invoice_journal'])
+    assert.equal((await apply(books, kind)).applied, 1);
+  const change = async (verb: string) => {
+    for (const table of ['transactions', 'transaction_entries']) await query(`ALTER TABLE ${table} ${verb}`);
+  };
+  await change('ADD COLUMN of_a_later_version BOOLEAN NOT NULL DEFAULT FALSE');
+  for (const repair of (await scan(books)).history) await done(undo(books, repair));
+  await change('DROP COLUMN of_a_later_version');
+  assert.deepEqual(await readBooks(books.companyId), before);
+});
+
+test('what a file of the company says of former rows is written nowhere', async () => {
+  const { books, invoice } = await openShop();
+  await copyEntry((await invoice(openDay)).entry);
+  await sumUp(books.companyId);
+  await apply(books, 'duplicate_invoice_journal');
+  const { file_path } = await exportCompanyData(books.companyId, null, join(makeTestFolder(), 'forged.json'));
+  const backupData = JSON.parse(readFileSync(file_path, 'utf8'));
+  const { userId } = await server.register();
+  const readName = async () =>
+    (
+      await query<{ username: string; digest: string }>(
+        `SELECT username, md5(jsonb_build_array(jsonb_build_object('id', id, 'username', username))::text) AS digest
+         FROM users WHERE id = $1`,
+        [userId],
+      )
+    ).rows[0]!;
+  const stranger = await readName();
+  const before = JSON.stringify([{ id: userId, username: 'taken over' }]);
+  const [log] = backupData.tables.review_repair_log;
+  const rows = [{ table: 'users', ids: [userId], columns: ['username'], before, after: stranger.digest }];
+  log.snapshot = { logId: log.id, rows };
+  await done(books.post(`/api/companies/${books.companyId}/backup/import-data`, { backupData }));
+  const [repair] = (await scan(books)).history;
+  assert.equal((await undo(books, repair!)).status, 422);
+  assert.deepEqual(await readName(), stranger);
 });

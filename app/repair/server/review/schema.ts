@@ -34,6 +34,8 @@ export const reviewSchema: SchemaSection = {
       applied_at TIMESTAMPTZ NOT NULL DEFAULT now(),
       UNIQUE (company_id, category, item_key)
     );
+    -- Undoing writes what the snapshot says into the tables that it names: only a snapshot of this installation may do that.
+    ALTER TABLE review_repair_log ADD COLUMN IF NOT EXISTS snapshot_seal TEXT;
     CREATE INDEX IF NOT EXISTS review_repair_log_by_correction ON review_repair_log (correcting_transaction_id)
       WHERE correcting_transaction_id IS NOT NULL;
     CREATE INDEX IF NOT EXISTS review_repair_log_by_replaced ON review_repair_log (replaced_transaction_id)

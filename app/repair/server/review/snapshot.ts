@@ -2,6 +2,7 @@
 // changed them since. The rows go from the database into the log without becoming JavaScript's numbers.
 import { toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
+import { sealOf } from '../../../frame/server/encryption.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { noteBalanceChange } from '../../../ledger/server/journal/balances.ts';
@@ -24,6 +25,8 @@ export interface KeptRows extends Watched {
   before: string;
   /** What tells whether they are still as the repair left them. */
   after: string;
+  /** The columns that the table had then: later versions of the program add others. */
+  known: readonly string[];
   /** The columns that must not have changed, where they are more than those that are put back. */
   guard?: readonly string[];
 }
@@ -49,6 +52,9 @@ export interface Snapshot {
   moved?: { accountId: number; cents: number };
 }
 
+/** Of the snapshot's text as the database has it. */
+export const sealOfSnapshot = (companyId: number, text: string): string => sealOf(`${companyId} ${text}`);
+
 /** Everything that belongs to these entries. */
 export const wholeEntries = (ids: readonly number[]): Watched[] => [
   { table: 'transactions', ids },
@@ -67,14 +73,17 @@ export async function keepRows<T>(
   for (const each of watched) before.push((await readRows(client, each)).rows);
   const result = await work();
   const rows: KeptRows[] = [];
-  for (const [index, each] of watched.entries())
-    rows.push({ ...each, before: before[index]!, after: (await readRows(client, each)).digest });
+  for (const [index, each] of watched.entries()) {
+    const { digest: after, known } = await readRows(client, each);
+    rows.push({ ...each, before: before[index]!, after, known });
+  }
   return { result, rows };
 }
 
 /** Rows that the repair has added: undoing it takes them away again. */
 export async function keepAdded(client: Transaction, added: Watched): Promise<KeptRows> {
-  return { ...added, before: '[]', after: (await readRows(client, added)).digest };
+  const { digest: after, known } = await readRows(client, added);
+  return { ...added, before: '[]', after, known };
 }
 
 export async function areUnchanged(client: Transaction, kept: readonly KeptRows[]): Promise<boolean> {
@@ -94,16 +103,28 @@ export async function restoreRows(client: Transaction, kept: readonly KeptRows[]
 
 const conditionOf = ({ by = 'id', where = 'TRUE' }: Watched) => `kept.${by} = ANY ($1) AND ${where}`;
 
-async function readRows(client: Transaction, watched: Watched): Promise<{ rows: string; digest: string }> {
-  const { table, ids, columns } = watched;
+interface ReadRows {
+  rows: string;
+  digest: string;
+  known: string[];
+}
+
+async function readRows(client: Transaction, watched: Watched & Partial<Pick<KeptRows, 'known'>>): Promise<ReadRows> {
+  const { table, ids, columns, known } = watched;
   const chosen = columns && ['id', ...columns].map((name) => `'${name}', kept.${name}`).join(', ');
-  const { rows } = await client.query<{ rows: string; digest: string }>(
-    `SELECT COALESCE(jsonb_agg(stored ORDER BY id), '[]')::text AS rows, md5(COALESCE(jsonb_agg(stored ORDER BY id), '[]')::text) AS digest
+  const { rows } = await client.query<ReadRows>(
+    `WITH present AS (
+       SELECT array_agg(attname::text) AS known,
+         COALESCE(array_agg(attname::text) FILTER (WHERE attname::text <> ALL ($2::text[])), '{}') AS added
+       FROM pg_attribute WHERE attrelid = '${table}'::regclass AND attnum > 0 AND NOT attisdropped
+     )
+     SELECT COALESCE(jsonb_agg(stored ORDER BY id), '[]')::text AS rows, md5(COALESCE(jsonb_agg(stored ORDER BY id), '[]')::text) AS digest,
+       (SELECT known FROM present) AS known
      FROM (
-       SELECT kept.id, ${chosen ? `jsonb_build_object(${chosen})` : 'to_jsonb(kept)'} AS stored
-       FROM ${table} kept WHERE ${conditionOf(watched)}
+       SELECT kept.id, ${chosen ? `jsonb_build_object(${chosen})` : 'to_jsonb(kept) - present.added'} AS stored
+       FROM present, ${table} kept WHERE ${conditionOf(watched)}
      ) found`,
-    [ids],
+    [ids, known ?? null],
   );
   return rows[0]!;
 }
@@ -118,11 +139,15 @@ async function restoreColumns(client: Transaction, { table, columns, before }: K
 }
 
 async function restoreWhole(client: Transaction, kept: KeptRows): Promise<void> {
-  const { table, ids, before } = kept;
+  const { table, ids, before, known } = kept;
   const movesBalances = table === 'transaction_entries';
   if (movesBalances) await noteLines(client, ids, -1);
   await client.query(`DELETE FROM ${table} kept WHERE ${conditionOf(kept)}`, [ids]);
-  await client.query(`INSERT INTO ${table} SELECT * FROM jsonb_populate_recordset(NULL::${table}, $1)`, [before]);
+  const columns = known.join(', ');
+  await client.query(
+    `INSERT INTO ${table} (${columns}) SELECT ${columns} FROM jsonb_populate_recordset(NULL::${table}, $1)`,
+    [before],
+  );
   if (movesBalances) await noteLines(client, ids, 1);
 }
 

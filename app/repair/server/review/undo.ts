@@ -21,7 +21,7 @@ import { receiptKind } from '../../../receivables/server/receipts/receipt-kind.t
 import type { AppliedRepair, RepairAction } from '../../common/review.ts';
 import type { RepairCaller } from './apply.ts';
 import { repairKinds } from './kinds.ts';
-import { areUnchanged, restoreRows, type Snapshot } from './snapshot.ts';
+import { areUnchanged, restoreRows, type Snapshot, sealOfSnapshot } from './snapshot.ts';
 
 interface LogRow {
   id: number;
@@ -98,8 +98,10 @@ function staleness({ is_changed, is_source_changed }: LogRow): string | null {
   return is_changed ? 'The entry was changed after this repair.' : null;
 }
 
+const strangeSnapshot = 'This repair was made before the company was copied here, so it cannot be undone.';
+
 function undoRefusal(row: LogRow, lockDate: string | null): string | null {
-  if (!row.has_snapshot) return 'This repair was made before the company was copied here, so it cannot be undone.';
+  if (!row.has_snapshot) return strangeSnapshot;
   if (lockDate !== null && row.correcting_date !== null && row.correcting_date <= lockDate)
     return `Its period is locked (through ${lockDate}).`;
   return row.is_reconciled ? 'Lines of the correcting entry are reconciled. Undo the reconciliation first.' : null;
@@ -108,15 +110,17 @@ function undoRefusal(row: LogRow, lockDate: string | null): string | null {
 export function undoRepair(caller: RepairCaller, logId: number | null): Promise<ReopenedYear[]> {
   const { companyId, actor } = caller;
   return journalTransaction(async (client) => {
-    const { rows: held } = await client.query<{ snapshot: Snapshot }>(
-      'SELECT snapshot FROM review_repair_log WHERE id = $1 AND company_id = $2 FOR UPDATE',
+    const { rows: held } = await client.query<{ snapshot: string | null; snapshot_seal: string | null }>(
+      'SELECT snapshot::text, snapshot_seal FROM review_repair_log WHERE id = $1 AND company_id = $2 FOR UPDATE',
       [logId, companyId],
     );
     if (!held[0]) throw notFound('This repair does not exist, or it was undone already.');
     const row = (await client.query<LogRow>(logSql, [companyId, logId])).rows[0]!;
     const reason = undoRefusal(row, await getLockDate(companyId, client));
     if (reason) throw new Refusal(422, reason);
-    const { snapshot } = held[0];
+    const { snapshot: text, snapshot_seal: seal } = held[0];
+    if (seal !== sealOfSnapshot(companyId, text!)) throw new Refusal(422, strangeSnapshot);
+    const snapshot: Snapshot = JSON.parse(text!);
     const isOver = isEntryGone(row) && !(await areUnchanged(client, snapshot.rows));
     const years = isOver ? [] : await takeBack(client, caller, snapshot).catch(refuseUndoing);
     await client.query('DELETE FROM review_repair_log WHERE id = $1', [logId]);
