@@ -37,6 +37,8 @@ export function fiscalYearContaining(date: string, yearEnd: string | null | unde
 }
 
 export function yearEndParts(yearEnd: string | null | undefined): [month: number, day: number] {
-  const [month, day] = (yearEnd ?? '').split('-').map(Number) as [number, number | undefined];
-  return month >= 1 && month <= 12 && day && day >= 1 && day <= 31 ? [month, day] : [12, 31];
+  // Older companies hold the whole date of one of their year ends.
+  const found = /^(?:\d{4}-)?(\d{1,2})-(\d{1,2})/.exec(yearEnd?.trim() ?? '') ?? [];
+  const [month, day] = [Number(found[1]), Number(found[2])];
+  return month >= 1 && month <= 12 && day >= 1 && day <= 31 ? [month, day] : [12, 31];
 }

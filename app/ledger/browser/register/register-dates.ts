@@ -54,8 +54,7 @@ export function computeRegisterDateRange(preset: string, today = todayLocal()): 
 
 /** The first and the last day of the fiscal year that lies `offset` years from the current one. */
 export function getFiscalYearRange(offset = 0, today = todayLocal()): { start: string; end: string } {
-  // Some companies' records hold a whole date.
-  const yearEnd = state.company?.fiscal_year_end?.trim().slice(-5);
+  const yearEnd = state.company?.fiscal_year_end;
   const current = fiscalYearContaining(today, yearEnd);
   const { start, end } = offset === 0 ? current : fiscalYearContaining(addMonths(current.end, 12 * offset), yearEnd);
   return { start, end };
