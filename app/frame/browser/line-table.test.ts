@@ -86,6 +86,13 @@ test('a blank line waits below the last one, for the user alone, and is no part 
 
 test('stored lines keep their ids while they are moved, removed and edited by keyboard', async () => {
   await fill(stored);
+  await page.evaluate(() => {
+    document.forms[0]!.onchange = () => ((window as any).isToldOfChange = true);
+  });
+  const isFormTold = () =>
+    page.evaluate(
+      () => Object.assign(window, { wasTold: (window as any).isToldOfChange, isToldOfChange: false }).wasTold,
+    );
   await rows.nth(2).getByLabel('Text').focus();
   await keyboard.press('Alt+ArrowUp');
   await keyboard.press('Alt+ArrowUp');
@@ -94,7 +101,9 @@ test('stored lines keep their ids while they are moved, removed and edited by ke
   await keyboard.type('!');
   await keyboard.press('Alt+ArrowDown');
   assert.deepEqual(await texts(), ['one', 'three!', 'two']);
+  assert.equal(await isFormTold(), true, 'a form whose lines were moved has something to save');
   await keyboard.press('Alt+Delete');
+  assert.equal(await isFormTold(), true);
   assert.equal(await page.evaluate(() => (window as any).total), 10);
   await rows.nth(1).getByLabel('Text').focus();
   await keyboard.press('Alt+ArrowDown');

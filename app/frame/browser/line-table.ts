@@ -95,9 +95,11 @@ export class LineTable<Stored extends { id?: number }> {
   /** There is always a line to write in. */
   remove(line: Element): void {
     const next = line.nextElementSibling ?? line.previousElementSibling ?? this.append();
+    const held = this.isFilled(line as Line);
     line.remove();
     this.renumber();
     this.changed();
+    if (held) this.tellForm();
     focusLine(next);
   }
 
@@ -112,6 +114,7 @@ export class LineTable<Stored extends { id?: number }> {
     else line.before(other);
     line.scrollIntoView({ block: 'nearest' });
     this.changed();
+    this.tellForm();
     return true;
   }
 
@@ -147,6 +150,11 @@ export class LineTable<Stored extends { id?: number }> {
   /** To be called after lines were filled by code. */
   changed(): void {
     this.options.onChange?.();
+  }
+
+  /** No field has changed, but there is something to save, and to be asked about before the form closes. */
+  private tellForm(): void {
+    this.container.parentElement!.dispatchEvent(new Event('change', { bubbles: true }));
   }
 
   /** Chromium leaves the numbers below a removed line as they were until their counter changes. */

@@ -124,6 +124,9 @@ test('a list says when it is empty, when nothing matches and when it could not b
   await set({ refuses: true });
   await reload();
   await page.getByText('Failed to load invoices').waitFor();
+  await page.evaluate(() => (window as any).list.reset());
+  await reload();
+  assert.doesNotMatch(await page.locator('main').innerText(), /184|250/, 'nothing is left of the books before');
   await set({ refuses: false, stored: 0 });
   await button('Try again').click();
   await page.getByText('No invoices yet').waitFor();

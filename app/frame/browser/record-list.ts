@@ -186,7 +186,11 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
     askFor(this);
     this.container.querySelector<HTMLFormElement>('.filters')?.reset();
     this.tickedIds.clear();
-    this.pagination = { ...this.pagination, page: 1 };
+    this.rows = [];
+    this.pagination = { page: 1, pageSize, totalCount: 0, totalPages: 0 };
+    // Where the next books refuse to list anything, nothing else would take them away.
+    this.drawFigures();
+    this.drawFoot();
   }
 
   private drawFigures(summary?: Summary): void {

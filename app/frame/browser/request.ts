@@ -210,8 +210,9 @@ async function send(method: string, path: string, body: unknown): Promise<Respon
   if (answer.ok) return answer;
   const refusal = await refusalOf(answer);
   assertStillWanted(method, answer);
-  refusal.endedSession =
-    refusal.body?.accessEnded === true || (headers.Authorization !== undefined && readStored('token') === null);
+  // Somebody who signs in again above the page is still its user.
+  const hadSession = headers.Authorization !== undefined || state.user !== null;
+  refusal.endedSession = refusal.body?.accessEnded === true || (hadSession && readStored('token') === null);
   throw refusal;
 }
 

@@ -49,6 +49,12 @@ export const unsavedChanges = {
     unsavedChanges.markClean(modalId);
     return true;
   },
+
+  /** Asks about each form with edits, those in views too. True when none of them keeps the user. */
+  async checkAll(): Promise<boolean> {
+    for (const id of unsavedChanges.dirtyForms()) if (!(await unsavedChanges.checkBeforeClose(id))) return false;
+    return true;
+  },
 };
 
 type Choice = 'save' | 'discard' | 'cancel';

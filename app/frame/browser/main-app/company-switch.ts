@@ -59,9 +59,7 @@ export function takeCompany(company: Company): void {
 /** Asks about each unsaved form, and closes them all only when none of them keeps the user. */
 export async function closeOpenModalsBeforeCompanySwitch(): Promise<boolean> {
   const forms = openDialogs().filter((dialog) => dialog.id !== 'companyModal');
-  for (const id of unsavedChanges.dirtyForms()) {
-    if (id !== 'companyModal' && !(await unsavedChanges.checkBeforeClose(id))) return false;
-  }
+  if (!(await unsavedChanges.checkAll())) return false;
   dropModals(forms);
   return true;
 }

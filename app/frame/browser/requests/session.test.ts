@@ -91,3 +91,46 @@ test('a session that ended on the server ends in the page at the next check, a s
   await notice('Your session has expired. Please log in again.');
   await signInScreen.waitFor();
 });
+
+test('what is being typed when the session ends is saved after signing in again, in the same books', async () => {
+  const dialog = page.locator('#signInAgainModal');
+  const name = page.locator('#newCustomerModal [name="customer_name"]');
+  await page.evaluate(() => (window as any).openModal('newCustomerModal'));
+  await name.fill('Harbour Hotel');
+  await books.post('/api/logout');
+  const save = page.locator('#newCustomerModal [type="submit"]');
+  await page.evaluate(() => (window as any).validateSessionWithServer());
+  await dialog.getByText('What you were entering is still here.').waitFor();
+  await page.keyboard.press('Escape');
+  await dialog.getByLabel('Password').fill('a guess');
+  await page.keyboard.press('Enter');
+  await dialog.getByRole('alert').waitFor();
+  await dialog.getByLabel('Password').fill('correct horse');
+  await page.keyboard.press('Enter');
+  await dialog.waitFor({ state: 'detached' });
+  assert.equal(await name.inputValue(), 'Harbour Hotel');
+  await save.click();
+  await name.waitFor({ state: 'hidden' });
+  const token = await page.evaluate(() => localStorage.token);
+  const headers = { Authorization: `Bearer ${token}`, 'X-Company-ID': String(books.companyId) };
+  const listed = await (await page.request.get('/api/customers', { headers })).text();
+  assert.match(listed, /Harbour Hotel/);
+
+  await page.evaluate(() => (window as any).openModal('newCustomerModal'));
+  await name.fill('Somebody');
+  const other = await page.context().newPage();
+  await other.goto('/');
+  await other.locator('#mainApp').waitFor();
+  await other.evaluate(() => (window as any).forceLogout());
+  await dialog.waitFor();
+  await other.getByLabel('Username').fill(books.username);
+  await other.getByLabel('Password').fill('correct horse');
+  await other.keyboard.press('Enter');
+  await dialog.waitFor({ state: 'detached' });
+  assert.equal(await name.inputValue(), 'Somebody', 'signed in there, signed in here');
+  await other.evaluate(() => (window as any).forceLogout());
+  await dialog.getByRole('button', { name: 'Sign out' }).click();
+  await page.locator('#confirmModal').getByRole('button', { name: 'Sign out' }).click();
+  await signInScreen.waitFor();
+  await other.close();
+});

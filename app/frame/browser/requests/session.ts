@@ -1,11 +1,12 @@
 // Keeps the page's session honest: what is stored of it, when it is checked, and the ways in which it ends.
 
 import { takeCompanyOfAddress } from '../address.ts';
-import { confirmDialog, messageDialog } from '../dialogs.ts';
+import { confirmDialog, dismissDialog, messageDialog } from '../dialogs.ts';
 import { clearSentryUserContext } from '../health/crash-reports.ts';
 import { dropModals } from '../modal.ts';
 import { showNotice } from '../notice.ts';
 import { request } from '../request.ts';
+import { signInAgain, signInAgainId } from '../sign-in/sign-in-again.ts';
 import {
   announceSignedOut,
   type Company,
@@ -23,8 +24,10 @@ import { leaveRemoteClient, remoteClient } from './remote-client.ts';
 
 const expiredSentence = 'Your session has expired. Please log in again.';
 const takenOverSentence = 'Your session has been invalidated. Please log in again.';
+const leftSentence = 'You were signed out in another window.';
 const checkEveryMs = 300_000;
-const sessionKeys = ['token', 'authToken', 'currentUser', 'currentCompany', 'currentCompanyId'];
+const userKeys = ['token', 'authToken', 'currentUser'];
+const sessionKeys = [...userKeys, 'currentCompany', 'currentCompanyId'];
 /** What is known of the company until the server has answered. */
 const companyKeys = ['currentCompany', 'currentCompanyName', 'currentCompanyRole'];
 
@@ -70,10 +73,12 @@ export function followOtherWindows(): void {
     if (user && user.id !== state.user.id) {
       for (const key of [...companyKeys, 'currentCompanyId']) sessionStorage.removeItem(key);
       location.reload();
-    }
+    } else if (user && isSigningInAgain) dismissDialog(signInAgainId);
     if (user || readStored('token')) return;
-    forgetSession();
-    announceSignedOut();
+    void loseSession(leftSentence, () => {
+      forgetSession();
+      announceSignedOut();
+    });
   });
 }
 
@@ -126,7 +131,7 @@ export async function logout(): Promise<void> {
     message: 'Are you sure you want to sign out?',
     confirmText: 'Sign out',
   });
-  if (isSure) endSession();
+  if (isSure && (await unsavedChanges.checkAll())) endSession();
 }
 
 /** Ends the session without a question, and says why. */
@@ -141,7 +146,32 @@ export function forceLogout(message = expiredSentence): void {
  */
 export function endRefusedSession(authorization: string | null): void {
   const token = readStored('token');
-  if (state.user && authorization === (token && `Bearer ${token}`)) forceLogout();
+  if (!state.user || authorization !== (token && `Bearer ${token}`)) return;
+  void loseSession(expiredSentence, (isTold) => (isTold ? endSession() : forceLogout()));
+}
+
+let isSigningInAgain = false;
+
+/**
+ * Somebody else has ended the session. What is being typed stays in the page while the same user signs in above it; without
+ * anything like that, or when the user would rather not, the page leaves at once.
+ */
+async function loseSession(reason: string, leave: (isTold: boolean) => unknown): Promise<void> {
+  if (isSigningInAgain) return;
+  if (!state.user || !unsavedChanges.hasAny()) {
+    await leave(false);
+    return;
+  }
+  isSigningInAgain = true;
+  stopSessionKeeping();
+  disconnectEvents();
+  for (const key of userKeys) windowStorage.write(key, null);
+  const session = await signInAgain(state.user, reason);
+  isSigningInAgain = false;
+  // A new password has to be chosen before anything else.
+  if (session && !session.user.passwordResetRequired) storeSession(session.token, session.user);
+  if (readStored('token')) startSessionKeeping();
+  else await leave(true);
 }
 
 function endSession(): void {
@@ -153,12 +183,15 @@ function endSession(): void {
   announceSignedOut();
 }
 
-async function endTakenOverSession(message?: string): Promise<void> {
-  dropModals();
-  leaveRemoteClient();
-  forgetSession();
-  await messageDialog('Signed out', message || takenOverSentence);
-  announceSignedOut();
+function endTakenOverSession(message?: string): Promise<void> {
+  const reason = message || takenOverSentence;
+  return loseSession(reason, async (isTold) => {
+    dropModals();
+    leaveRemoteClient();
+    forgetSession();
+    if (!isTold) await messageDialog('Signed out', reason);
+    announceSignedOut();
+  });
 }
 
 /** Forgets who was signed in, here and in the browser's storage. */
