@@ -18,6 +18,8 @@ export interface FoundRow {
   amount: string;
   party: string | null;
   source_transaction_id?: number | null;
+  /** An entry of payroll, which not everybody may see. */
+  is_pay?: boolean;
 }
 
 export interface RepairKind<Row extends FoundRow = FoundRow> {

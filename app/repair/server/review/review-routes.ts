@@ -3,6 +3,7 @@ import { readsOnly } from '../../../frame/server/access/access.ts';
 import { authorOf } from '../../../frame/server/audit.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, type CompanyRules, type Route, readId } from '../../../frame/server/routes.ts';
+import { seesPay } from '../../../ledger/common/pay-readers.ts';
 import { applyRepairs, type RepairCaller } from './apply.ts';
 import { repairKinds } from './kinds.ts';
 import { hasNotice, scanBooks } from './scan.ts';
@@ -18,7 +19,7 @@ export const reviewRoutes: Route[] = [
     method: 'GET',
     path: '/api/review-repair/scan',
     handle: async (call) => ({
-      ...(await scanBooks(authorOf(call))),
+      ...(await scanBooks(authorOf(call), seesPay(call.userRole))),
       can_apply: (call.userRole === 'admin' || call.userRole === 'accountant') && !readsOnly(call),
       history: await listRepairs(call.companyId),
     }),

@@ -8,6 +8,7 @@ import { exportCompanyData } from '../../../backup/server/company/company-export
 import { importCompanyData } from '../../../backup/server/company/company-import.ts';
 import { query, transaction } from '../../../frame/server/database.ts';
 import { recalculateAllAccountBalances } from '../../../ledger/server/journal/balances.ts';
+import { markPay } from '../../../ledger/server/journal/journal-view.ts';
 import { runIntegrityChecks } from '../../../support/server/health/data-integrity.ts';
 import type { AppliedRepair, FindingCategory, ScanAnswer } from '../../common/review.ts';
 import { applyRepairs } from './apply.ts';
@@ -519,6 +520,22 @@ test('a closed year is asked about, members without the role only look, and what
   await sumUp(companyId);
   await damage("INSERT INTO fiscal_year_closings (company_id, fiscal_year_end) VALUES ($1, '2025-12-31')", companyId);
   const clerk = await books.addMember('bookkeeper');
+  const wages = await copyPlain(companyId, account('Business Checking'), income);
+  await damage("UPDATE transactions SET owner_type = 'payroll run', owner_id = 1 WHERE id = $1", wages);
+  await damage('UPDATE transaction_entries SET debit = 9 WHERE transaction_id = $1 AND debit > 0', wages);
+  await transaction((client) => markPay(client, [wages]));
+  const unbalanced = async (by: CompanySession) => {
+    const { count, total_amount, items } = (await scan(by)).categories.find(({ key }) => key === 'unbalanced')!;
+    return [count, total_amount, items.length];
+  };
+  assert.deepEqual(
+    [await unbalanced(books), await unbalanced(clerk)],
+    [
+      [1, 2, 1],
+      [0, 0, 0],
+    ],
+    'Pay is for few eyes',
+  );
   const seen = await scan(clerk);
   assert.deepEqual([seen.can_apply, seen.categories[0]!.count], [false, 1]);
   const body = { category: 'sales_tax_income', all: true };

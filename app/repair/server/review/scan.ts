@@ -19,17 +19,18 @@ const shownFindings = 200;
 /** An account that a plan needs and creates keeps others waiting who need it too: so briefly that nobody notices. */
 const plansAtOnce = 10;
 
-export async function scanBooks(author: Author): Promise<Omit<ScanAnswer, 'can_apply' | 'history'>> {
+/** `seesPay`: whoever reads the findings may know what colleagues earn. */
+export async function scanBooks(author: Author, seesPay = true): Promise<Omit<ScanAnswer, 'can_apply' | 'history'>> {
   const { companyId } = author;
   const lockDate = await getLockDate(companyId);
   const scope = { ...author, lockDate };
   const categories: FindingCategory[] = [];
-  for (const kind of repairKinds) categories.push(await scanKind(scope, kind));
+  for (const kind of repairKinds) categories.push(await scanKind(scope, kind, seesPay));
   await noteOutcome(companyId, categories);
   return { categories, lock_date: lockDate, first_open_day: lockDate && addDays(lockDate, 1) };
 }
 
-async function scanKind(scope: PlanScope, kind: RepairKind): Promise<FindingCategory> {
+async function scanKind(scope: PlanScope, kind: RepairKind, seesPay: boolean): Promise<FindingCategory> {
   const { key, title, what, why } = kind;
   const mode = kind.plan ? 'repair' : 'review';
   const category = {
@@ -45,10 +46,22 @@ async function scanKind(scope: PlanScope, kind: RepairKind): Promise<FindingCate
     items: [],
   } as const;
   try {
-    const { count, totalCents, rows } = await findFaults(database, kind, scope.companyId, shownFindings);
-    const items = await withPlans(scope, kind, rows);
-    const repairable_count = items.filter((item) => item.repairable).length;
-    return { ...category, count, shown: rows.length, total_amount: centsToNumber(totalCents), repairable_count, items };
+    const found = await findFaults(database, kind, scope.companyId, shownFindings);
+    const hidden = seesPay ? [] : found.rows.filter((row) => row.is_pay);
+    const items = await withPlans(
+      scope,
+      kind,
+      found.rows.filter((row) => !hidden.includes(row)),
+    );
+    const totalCents = hidden.reduce((sum, { amount }) => sum - Math.abs(toCents(amount)!), found.totalCents);
+    return {
+      ...category,
+      count: found.count - hidden.length,
+      shown: items.length,
+      total_amount: centsToNumber(totalCents),
+      repairable_count: items.filter((item) => item.repairable).length,
+      items,
+    };
   } catch (error) {
     return { ...category, items: [], error: reasonOf(error) };
   }

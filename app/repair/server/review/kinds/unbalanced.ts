@@ -24,7 +24,7 @@ export const unbalanced: RepairKind<UnbalancedEntry> = {
     )
     SELECT entry.id, transaction_date AS date, abs(debits - credits) AS amount, debits, credits,
       reference_number AS reference, transaction_type AS type, entry.id AS source_transaction_id,
-      COALESCE(customer_name, vendor_name) AS party
+      COALESCE(customer_name, vendor_name) AS party, public_amount IS NOT NULL AS is_pay
     FROM summed JOIN transactions entry ON entry.id = summed.transaction_id
     LEFT JOIN customers ON customers.id = entity_id AND entity_type = 'customer'
     LEFT JOIN vendors ON vendors.id = entity_id AND entity_type = 'vendor'
