@@ -126,6 +126,20 @@ test('what people enter on receivables and payables without a document stands in
   assert.deepEqual([plain('days31_60'), plain('current')], [[['Harbour Hotel', 40, 70]], [[null, 0, -9]]]);
 });
 
+test('goods that were sold before they came in count with what their estimate was wrong by', async () => {
+  const jug = { name: 'Jug', unit_price: 12, cost: 5, track_inventory: true, product_type: 'inventory' };
+  const { id: product_id } = await done(books.post('/api/products', jug));
+  const one = (unit_price: number) => ({ items: [{ product_id, quantity: 1, unit_price }] });
+  await done(books.post('/api/invoices', { customer_id, invoice_date: '2025-12-01', ...one(12) }));
+  await done(books.post('/api/bills', { vendor_id, bill_date: '2026-01-05', ...one(6.5) }));
+  // Entered late: the jug that was sold is the one of January by now.
+  await done(books.post('/api/bills', { vendor_id, bill_date: '2025-12-15', ...one(8) }));
+  await papers();
+  const { locations } = await runReport(companyId, 'inventory-valuation', yearEnd);
+  const [row] = locations[0].products.filter((each: { productName: string }) => each.productName === 'Jug');
+  assert.deepEqual([row.quantity, row.unitCost, row.totalValue], [0, 0, 3]);
+});
+
 /** Fails unless they agree with the balance sheet of their day. */
 async function papers(asOfDate = yearEnd.asOfDate) {
   const sheet = await readStatement(companyId, 'balance-sheet', { asOfDate });

@@ -22,12 +22,13 @@ export async function inventoryValuationHandler(call: ReportCall) {
   if (!day) throw badRequest('As-of date (asOfDate) is required');
   const { rows } = await database.query<ValuedProduct & { locationId: number; locationName: string }>(
     `SELECT location.id AS "locationId", location_name AS "locationName", product.id AS "productId", name AS "productName", sku,
-       quantity_on_hand::float8 AS quantity, round(value_on_hand / quantity_on_hand, 4)::float8 AS "unitCost",
+       quantity_on_hand::float8 AS quantity, COALESCE(round(value_on_hand / NULLIF(quantity_on_hand, 0), 4), 0)::float8 AS "unitCost",
        value_on_hand::float8 AS "totalValue"
      FROM ${stockOnDaySql('$2::date')} stock
      JOIN inventory_locations location ON location.id = stock.location_id AND location.is_active
      JOIN products product ON product.id = stock.product_id AND track_inventory
-     WHERE stock.company_id = $1 AND quantity_on_hand <> 0
+     -- Until goods came in that were sold before, their estimated cost may leave a value without a quantity.
+     WHERE stock.company_id = $1 AND (quantity_on_hand <> 0 OR value_on_hand <> 0)
      ORDER BY location_name, location.id, name, product.id`,
     [companyId, day],
   );
