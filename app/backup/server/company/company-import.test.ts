@@ -322,6 +322,40 @@ test('administrators of the company alone take its file out or bring one in', as
   assert.equal((await books.post(`${base}/import`, {})).body.error, 'File path is required');
 });
 
+test('the file of an older version, which kept less about its entries, makes books like any other', async () => {
+  const { books, accounts, sell } = await shop();
+  const years = ['2022-12-31', '2023-12-31', '2024-12-31'];
+  for (const [index, fiscalYearEnd] of years.entries()) {
+    await sell(fiscalYearEnd, 100 + index);
+    assert.equal((await books.post('/api/accounting/close-year', { fiscalYearEnd })).status, 200);
+  }
+  const { body: customer } = await books.post('/api/customers', { customer_name: 'Harbour Hotel' });
+  const items = [{ description: 'Rolls', quantity: 1, unit_price: 7, account_id: accounts.Sales }];
+  const invoice = { customer_id: customer.id, invoice_date: '2026-01-05', status: 'sent', items };
+  assert.ok((await books.post('/api/invoices', invoice)).status < 300);
+  const file = await fileOf(books.companyId);
+  for (const closing of file.tables.fiscal_year_closings!) delete closing.covers_from;
+  for (const entry of file.tables.transactions!) {
+    delete entry.owner_type;
+    delete entry.owner_id;
+  }
+
+  const target = await owner.createCompany();
+  assert.equal((await target.post(importPath(target), { backupData: file })).status, 200);
+  const { rows: entries } = await query(
+    'SELECT id, owner_type FROM transactions WHERE company_id = $1 AND transaction_date >= $2 ORDER BY id',
+    [target.companyId, years[2]],
+  );
+  assert.deepEqual(
+    entries.map((entry) => entry.owner_type),
+    [null, 'year closing', 'invoice'],
+  );
+  const closed = async () =>
+    (await target.get('/api/accounting/fiscal-year-closings')).body.map((each: any) => each.fiscal_year_end);
+  assert.equal((await target.delete('/api/accounting/close-year/2022-12-31')).status, 200);
+  assert.deepEqual(await closed(), ['2024-12-31', '2023-12-31'], 'Each closing covers its own year alone.');
+});
+
 test('whatever ends an import or an export, the books are those of before or those of the file', async () => {
   const original = await shop();
   await original.sell('2026-01-05', 100);
