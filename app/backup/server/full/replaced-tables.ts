@@ -6,6 +6,7 @@ import type { Job } from '../../../frame/server/jobs.ts';
 const tablesAtOnce = 50;
 
 export async function removeReplacedTables(): Promise<void> {
+  const views = await readOthersViews();
   for (;;) {
     const { rows } = await database.query<{ name: string }>(
       `SELECT oid::regclass::text AS name FROM pg_class
@@ -16,6 +17,27 @@ export async function removeReplacedTables(): Promise<void> {
     await database.query(`DROP TABLE IF EXISTS ${rows.map(({ name }) => name).join(', ')} CASCADE`);
   }
   await database.query('DROP SCHEMA IF EXISTS held CASCADE');
+  for (const { name, definition } of views) {
+    // An older backup may lack what it shows.
+    await database
+      .query(`CREATE VIEW ${name} AS ${definition.replaceAll(/\bheld\./g, '')}`)
+      .catch((error) => console.warn(`The view ${name} is gone with the replaced data: ${error.message}`));
+  }
+}
+
+/** Such as those of reporting tools. They still show the replaced tables and go with them, so they are made anew. */
+async function readOthersViews(): Promise<{ name: string; definition: string }[]> {
+  const { rows } = await database.query<{ name: string; definition: string }>(
+    `WITH RECURSIVE shown AS (
+       SELECT oid FROM pg_class WHERE relnamespace = to_regnamespace('held')
+       UNION
+       SELECT ev_class FROM shown JOIN pg_depend ON refclassid = 'pg_class'::regclass AND refobjid = shown.oid
+         JOIN pg_rewrite ON classid = 'pg_rewrite'::regclass AND pg_rewrite.oid = objid
+     )
+     SELECT oid::regclass::text AS name, pg_get_viewdef(oid) AS definition FROM shown JOIN pg_class USING (oid)
+     WHERE relkind = 'v' AND relnamespace = 'public'::regnamespace ORDER BY oid`,
+  );
+  return rows;
 }
 
 /** For a restore whose server ended before it could tidy up. */

@@ -86,10 +86,15 @@ export async function restoreArchive(
   }
 }
 
-/** What moves into the schema `held`, as SQL, and the names of what stays: also tables that no area knows. */
+/**
+ * What moves into the schema `held`, as SQL, and the names of what stays: also tables that no area knows, and views of
+ * extensions and of others, which only these may move.
+ */
 async function sortRelations({ tables }: Catalog): Promise<{ moving: string[]; staying: ReadonlySet<string> }> {
-  const { rows } = await query<{ name: string; kind: string; owner: string | null }>(
-    `SELECT relname AS name, relkind AS kind, owner.refobjid::regclass::text AS owner
+  const { rows } = await query<{ name: string; kind: string; owner: string | null; is_own: boolean }>(
+    `SELECT relname AS name, relkind AS kind, owner.refobjid::regclass::text AS owner,
+       pg_has_role(relowner, 'USAGE') AND NOT EXISTS (SELECT FROM pg_depend
+         WHERE classid = 'pg_class'::regclass AND objid = pg_class.oid AND deptype = 'e') AS is_own
      FROM pg_class LEFT JOIN pg_depend owner
        ON owner.classid = 'pg_class'::regclass AND objid = pg_class.oid AND deptype IN ('a', 'i')
          AND refclassid = 'pg_class'::regclass AND relkind = 'S'
@@ -102,8 +107,8 @@ async function sortRelations({ tables }: Catalog): Promise<{ moving: string[]; s
   const moves = (table: string) => tables.has(table) && isCompanyDataTable(table);
   const staying = new Set<string>();
   const moving: string[] = [];
-  for (const { name, kind, owner } of rows) {
-    if (kind === 'v') moving.push(`ALTER VIEW ${name} SET SCHEMA held`);
+  for (const { name, kind, owner, is_own } of rows) {
+    if (kind === 'v' && is_own) moving.push(`ALTER VIEW ${name} SET SCHEMA held`);
     else if (!moves(tableOf.get(name) ?? owner ?? name)) staying.add(name);
     else if (kind === 'r') moving.push(`ALTER TABLE ${name} SET SCHEMA held`);
   }

@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
+import pg from 'pg';
 import { freePort } from '../../../../tools/postgres.ts';
 import { raiseBarrier } from '../../../../tools/testing/barrier.ts';
 import { readCompanyData } from '../../../../tools/testing/company-data.ts';
@@ -20,6 +21,20 @@ import { query } from '../../../frame/server/database.ts';
 import { registerSchema } from '../../../frame/server/schema.ts';
 
 const postgres = await useOwnPostgres();
+const { DB_HOST: host, DB_PORT, DB_NAME: database, DB_USER: user, DB_PASSWORD: password } = process.env;
+
+async function administer(sql: string): Promise<void> {
+  const client = new pg.Client({ host, port: Number(DB_PORT), database, user, password });
+  await client.connect();
+  await client.query(sql).finally(() => client.end());
+}
+
+// As the setup leaves it, the program's role is no administrator of the server.
+await administer(`
+  CREATE ROLE books LOGIN PASSWORD 'of the books';
+  GRANT ALL ON DATABASE ${database} TO books;
+  GRANT ALL ON SCHEMA public TO books`);
+Object.assign(process.env, { DB_USER: 'books', DB_PASSWORD: 'of the books' });
 registerSchema(areas.flatMap((area) => area.schema ?? []));
 const folder = makeTestFolder();
 /** The computer's temporary folder, as the server sees it. */
@@ -57,6 +72,9 @@ test('whatever ends a backup or a restore, the books are those of before or thos
   await startProgram({});
   const owner = await register(`http://localhost:${port}`);
   await owner.createCompany('Saved');
+  await administer(
+    'CREATE VIEW names_for_reports AS SELECT name FROM companies; GRANT SELECT ON names_for_reports TO books',
+  );
   for (const settings of [{}, { POSTGRES_TOOLS: makeTestFolder() }]) {
     await kill();
     await startProgram(settings);
@@ -90,12 +108,14 @@ test('whatever ends a backup or a restore, the books are those of before or thos
     await work.catch(() => {});
     await startProgram(settings);
     const { backups } = (await owner.get('/api/backups')).body;
-    for (const { path, filename } of backups) {
-      if (before.includes(filename)) continue;
-      assert.equal(
-        (await owner.post('/api/backups/restore', { backupPath: path, createSafetyBackup: false })).status,
-        200,
-      );
+    const finished = backups.filter(({ filename }: { filename: string }) => !before.includes(filename));
+    for (const path of [backupPath, ...finished.map((backup: { path: string }) => backup.path)]) {
+      const { status, body } = await owner.post('/api/backups/restore', {
+        backupPath: path,
+        createSafetyBackup: false,
+      });
+      assert.equal(status, 200, JSON.stringify(body));
     }
+    assert.equal((await query('SELECT FROM names_for_reports')).rowCount, 1, 'views of others still show the books');
   }
 });
