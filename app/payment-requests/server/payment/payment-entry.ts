@@ -30,6 +30,8 @@ export function postPayment(
   { date, description, debitAccountId, creditAccountId, amount }: PaymentEntry,
 ): Promise<PostedEntry> {
   const vendorId = request.pay_to_vendor_id ?? request.vendor_id;
+  // On the line, too: what is paid on the payable lowers what this vendor is owed.
+  const party = vendorId ? { entity_type: 'vendor', entity_id: vendorId } : {};
   const text = description ?? describe(request);
   return postEntry(client, {
     companyId,
@@ -38,10 +40,10 @@ export function postPayment(
       transaction_date: date,
       description: text,
       transaction_type: 'Expense',
-      ...(vendorId && { entity_type: 'vendor', entity_id: vendorId }),
+      ...party,
     },
     lines: [
-      { account_id: debitAccountId, debit: amount, credit: 0, memo: text },
+      { account_id: debitAccountId, debit: amount, credit: 0, memo: text, ...party },
       { account_id: creditAccountId, debit: 0, credit: amount, memo: text },
     ],
   });

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startBankCloud } from '../../../../tools/testing/bank-cloud.ts';
 import { openReview } from '../../../../tools/testing/bank-review.ts';
+import { readPayables } from '../../../../tools/testing/payables.ts';
 import { PayeePortal } from '../../../../tools/testing/payee-portal.ts';
 import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
@@ -73,6 +74,16 @@ test('a payment is recorded once, and again only when its entry is gone', async 
   const cancelled = await ask();
   await books.patch(`/api/tamrix/requests/${cancelled}/status`, { status: 'cancelled' });
   assert.match((await record(cancelled)).body.error, /was cancelled/);
+});
+
+test('a payment on the payable lowers what its vendor is owed', async () => {
+  const { books, expense, ask, record } = await prepare();
+  const payable = (await books.get('/api/accounts')).body.find((each: any) => each.account_type === 'Accounts Payable');
+  const vendor_id = (await books.post('/api/vendors', { vendorName: 'Oak' })).body.id;
+  const items = [{ description: 'Wood', quantity: 1, unit_price: 80, account_id: expense }];
+  await books.post('/api/bills', { vendor_id, bill_number: 'A', bill_date: '2026-12-04', items });
+  await record(await ask({ vendor_id }), { debit_account_id: payable.id });
+  assert.deepEqual(await readPayables(books.companyId), { Oak: 30 });
 });
 
 test('money leaves once, approved as it is, and one that comes back is owed again', async () => {
