@@ -35,6 +35,9 @@ export function hideDialog(element: HTMLElement): void {
   const position = stack.findIndex((dialog) => dialog.element === element);
   if (position < 0) return;
   const [{ openedFrom }] = stack.splice(position, 1) as [OpenDialog];
+  // Whoever closes a dialog that was opened from this one comes back to where both began.
+  for (const above of stack.slice(position))
+    if (element.contains(above.openedFrom[0] ?? null)) above.openedFrom = openedFrom;
   arrange();
   const place = openedFrom.find((element) => element.isConnected && element.checkVisibility());
   if (!place) return;
@@ -141,7 +144,8 @@ function arrange(): void {
 }
 
 function closeInnermost(event: KeyboardEvent): void {
-  if (event.defaultPrevented) return;
+  // Escape also takes back a word that is being composed, as in Japanese.
+  if (event.defaultPrevented || event.isComposing) return;
   const lists = [...document.querySelectorAll<HTMLElement>('.autocomplete-dropdown')];
   if (lists.some((list) => list.checkVisibility())) {
     hideLists(document);

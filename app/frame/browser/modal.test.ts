@@ -90,6 +90,18 @@ test('when what opened a dialog has gone, the keyboard goes on beside its place'
   assert.equal(await focused(), 'export');
 });
 
+test('a dialog that outlives the one from which it was opened gives the focus back to where both began', async () => {
+  await page.locator('#opener').press('Enter');
+  await page.locator('#name:focus').waitFor();
+  await page.evaluate(async () => {
+    const { openModal, closeModal } = window as any;
+    await openModal('detailsModal');
+    await closeModal('customerModal');
+  });
+  await page.keyboard.press('Escape');
+  assert.deepEqual([await isOpen('detailsModal'), await focused()], [false, 'opener']);
+});
+
 test('changes are not lost: the question saves, drops or goes back to them', async () => {
   const edit = async (name: string) => {
     await page.evaluate(() => (window as any).openModal('customerModal', 'Ada'));

@@ -20,6 +20,7 @@ const page = await openComponent(`
   const names = ['accounts', 'journal', 'register', 'dashboard', 'transactions', 'time-tracking', 'customers', 'vendors',
     'bills', 'invoices', 'reports', 'payroll', 'systemadmin'];
   const shown = [];
+  window.form = '<input aria-label="Text"><div class="save-bar"><button type="button">Save</button></div>';
   const trades = [{ view: 'jobs', edition: 'construction' }, { view: 'gifts', edition: 'church', standard: 'fasb_958' }];
   addEntries([
     { views: trades.map((trade) => ({ ...view(trade.view, 'Trades'), ...trade })) },
@@ -29,7 +30,7 @@ const page = await openComponent(`
       views: [{ view: 'settings', contentId: 'settingsContent', title: 'settings', icon: 'settings', group: 'Business',
         load: () => import('./app/frame/browser/main-app/settings-view.ts') }],
       settings: ['users', 'lock-date', 'my-preferences'].map((section) => ({
-        section, title: section + ' block', show: (container) => { shown.push(section); container.textContent = 'of ' + section; },
+        section, title: section + ' block', show: (container) => { shown.push(section); container.innerHTML = 'of ' + section + window.form; },
       })),
     },
   ]);
@@ -174,6 +175,22 @@ test('the settings show one section and remember it, and read only what they sho
   assert.deepEqual(await sections(), ['users']);
   await call('showContent', 'settings', 'my-preferences');
   assert.equal(await stored('settingsSectionPref'), 'my-preferences');
+
+  const section = page.locator('.settings-section:not(.hidden)');
+  const text = section.getByLabel('Text');
+  await text.fill('Dear customer');
+  const lookElsewhere = async () => {
+    await call('showContent', 'journal');
+    await call('showContent', 'settings', 'users');
+    await call('showContent', 'settings', 'my-preferences');
+    return text.inputValue();
+  };
+  assert.equal(await lookElsewhere(), 'Dear customer', 'what is not saved yet waits');
+  await section.getByRole('button', { name: 'Save' }).click();
+  assert.equal(await lookElsewhere(), '', 'then the section is read anew');
+  await text.fill('Dear customer');
+  await call('setCompany', { id: 99, name: 'Others' });
+  assert.equal(await lookElsewhere(), '', 'and in other books');
 });
 
 test('the bell rings when its count rises, once for a burst', async () => {

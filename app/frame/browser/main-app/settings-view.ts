@@ -2,6 +2,7 @@
 import { addStyles, draw, html, nothing, type TemplateResult } from '../draw.ts';
 import { allSettings, type SettingsEntry } from '../entries.ts';
 import { isAborted } from '../request.ts';
+import { openBooks } from '../state.ts';
 import { readStored, writeStored } from '../storage.ts';
 import { mountView, registerView } from '../view.ts';
 import { type SettingsSection, settingsSections } from './settings-sections.ts';
@@ -104,6 +105,18 @@ function sectionTemplate({ id, label }: SettingsSection): TemplateResult {
   </section>`;
 }
 
+/** Sections with something typed that nobody has saved, and in whose books. It waits there for whoever looks something up elsewhere. */
+const typedIn = new Map<Element, number>();
+
+view.addEventListener('input', ({ target }) => {
+  const block = (target as Element).closest('.settings-section-content:has(.save-bar)');
+  if (block) typedIn.set(block.parentElement!, openBooks());
+});
+view.addEventListener('click', ({ target }) => {
+  const bar = (target as Element).closest('button')?.closest('.save-bar');
+  if (bar) typedIn.delete(bar.closest('.settings-section')!);
+});
+
 /** Blocks read their data when they come on screen, so that one section costs no more than itself. */
 async function showSections(isVisible: (id: string) => boolean): Promise<void> {
   const shown = [...view.querySelectorAll<HTMLElement>('.settings-section')].filter((section) => {
@@ -112,7 +125,7 @@ async function showSections(isVisible: (id: string) => boolean): Promise<void> {
     section.classList.toggle('hidden', !isShown);
     return isShown;
   });
-  await Promise.all(shown.flatMap(showBlocks));
+  await Promise.all(shown.filter((section) => typedIn.get(section) !== openBooks()).flatMap(showBlocks));
 }
 
 function showBlocks(section: HTMLElement): Promise<void>[] {
