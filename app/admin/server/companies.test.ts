@@ -115,7 +115,10 @@ test("the company's record is changed by its managers and never shows the mail p
   assert.equal(log.entries[0].changes.summary, 'Company settings changed: smtp_port');
   // A server of one's own would be told the password.
   const elsewhere = { ...settings, smtp_host: 'mail.elsewhere.example', smtp_password: '' };
+  assert.equal((await manager.put(`${path}/email-settings`, { email_method: 'relay' })).status, 200);
   assert.equal((await manager.put(`${path}/email-settings`, elsewhere)).status, 400);
+  assert.equal((await manager.put(`${path}/email-settings`, { ...settings, smtp_password: '' })).status, 200);
+  assert.equal(await stored(), encrypted);
 
   const change = { name: 'Post', reporting_standard: 'ifrs', phone: '', is_active: false, smtp_password: 'x' };
   assert.equal((await accountant.put(path, change)).status, 403);

@@ -40,19 +40,19 @@ export async function saveEmailSettings(
 ): Promise<unknown> {
   return transaction(async (client) => {
     const { rows: stored } = await client.query<Record<string, unknown>>(
-      `SELECT ${shownColumns}, smtp_password FROM companies WHERE id = $1 FOR NO KEY UPDATE`,
+      `SELECT ${shownColumns}, smtp_password_host FROM companies WHERE id = $1 FOR NO KEY UPDATE`,
       [companyId],
     );
-    const { smtp_password: storedPassword, ...before } = stored[0]!;
+    const { smtp_password_host: knownHost, ...before } = stored[0]!;
     // Whoever sends the stored password to a server of their own would read it there, and it may open a whole mailbox.
-    const isOtherServer = settings.smtp_host && settings.smtp_host !== before.smtp_host;
-    if (storedPassword && !settings.smtp_password && isOtherServer)
+    if (knownHost && settings.smtp_host && settings.smtp_host !== knownHost && !settings.smtp_password)
       throw badRequest('Please enter the password for the new mail server, too.');
     const { rows } = await client.query<Record<string, unknown>>(
       `UPDATE companies SET
          email_method = $2, reply_to_email = $3, invoice_thank_you_url = $4, smtp_host = $5, smtp_port = $6,
          smtp_secure = $7, smtp_user = $8, smtp_password = COALESCE($9, smtp_password), smtp_from_name = $10,
-         smtp_from_email = $11
+         smtp_from_email = $11,
+         smtp_password_host = CASE WHEN COALESCE($9, smtp_password) IS NOT NULL THEN COALESCE($5, smtp_password_host) END
        WHERE id = $1
        RETURNING ${shownColumns}`,
       [

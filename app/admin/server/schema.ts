@@ -63,6 +63,14 @@ export const schema: SchemaSection[] = [
       ALTER TABLE companies ADD COLUMN IF NOT EXISTS statement_signer_title TEXT;`,
   },
   {
+    name: 'Where mail passwords belong',
+    run: `
+      -- The server for which the password was entered. No other one is told it.
+      ALTER TABLE companies ADD COLUMN IF NOT EXISTS smtp_password_host TEXT;
+      UPDATE companies SET smtp_password_host = smtp_host
+      WHERE smtp_password IS NOT NULL AND smtp_password_host IS NULL AND smtp_host IS NOT NULL;`,
+  },
+  {
     name: 'What users keep for themselves',
     run: `
       -- A column without a value stands for the usual setting.
