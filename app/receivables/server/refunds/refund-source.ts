@@ -14,6 +14,13 @@ export function isLiveRefundStatus(status: unknown): boolean {
   return !DEAD_REFUND_STATUSES.includes(String(status ?? '').toLowerCase());
 }
 
+/** 'requested' is a refund of which nobody knows yet whether the gateway has made it. */
+const unsentSql = [...DEAD_REFUND_STATUSES, 'requested'].map((status) => `'${status}'`).join(', ');
+
+/** Whether the money of `refund` has gone back, so that its invoice is owed again: also where the books refused the entry. */
+export const isPaidBackSql = (refund: string) =>
+  `(${refund}.transaction_id IS NOT NULL OR lower(COALESCE(${refund}.gateway_status, '')) NOT IN (${unsentSql}))`;
+
 export interface RefundSource {
   kind: 'customer_payment' | 'invoice_payment' | 'gateway_default';
   paymentId?: number;

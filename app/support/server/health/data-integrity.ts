@@ -9,6 +9,7 @@ import { logFolder } from '../../../frame/server/health/error-log.ts';
 import type { Job } from '../../../frame/server/jobs.ts';
 import { DEBIT_INCREASE_TYPES_SQL } from '../../../ledger/common/account-types.ts';
 import { journalTransaction, recalculateAllAccountBalances } from '../../../ledger/server/journal/balances.ts';
+import { isPaidBackSql } from '../../../receivables/server/refunds/refund-source.ts';
 import { moveAmountsPaid } from '../../../sales/server/invoices/paid-state.ts';
 import type { CheckResult, IntegrityRun, IssueGroup } from '../../common/health.ts';
 
@@ -52,7 +53,7 @@ const paymentsSql = `
       UNION ALL
       SELECT invoice_id, amount_applied FROM customer_credit_applications WHERE NOT is_reversed
       UNION ALL
-      SELECT invoice_id, -refund_amount FROM payment_refunds WHERE transaction_id IS NOT NULL
+      SELECT invoice_id, -refund_amount FROM payment_refunds WHERE ${isPaidBackSql('payment_refunds')}
     ) application GROUP BY invoice_id
   ) paid ON paid.invoice_id = invoice.id
   CROSS JOIN LATERAL (SELECT GREATEST(COALESCE(paid.amount, 0), 0) AS amount) applied

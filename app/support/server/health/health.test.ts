@@ -42,7 +42,16 @@ test('sound books pass; wrong balances and paid amounts are found and mended, an
     applications: [{ invoice_id: paid, amount_applied: 100 }],
   });
   assert.equal(payment.status, 201);
+  // The gateway has paid back what the books then refused: the invoice is owed again all the same.
+  await query(
+    `INSERT INTO payment_refunds (company_id, invoice_id, gateway_provider, gateway_payment_id, refund_amount, gateway_status)
+     VALUES ($1, $2, 'stripe', 'pi_1', 40, 'succeeded'), ($1, $2, 'stripe', 'pi_1', 7, 'requested')`,
+    [books.companyId, paid],
+  );
+  await query('UPDATE invoices SET amount_paid = 60 WHERE id = $1', [paid]);
   assert.deepEqual(await faults(), {});
+  await query('DELETE FROM payment_refunds');
+  await query('UPDATE invoices SET amount_paid = 100 WHERE id = $1', [paid]);
 
   await query("UPDATE invoices SET amount_paid = 0, status = 'sent' WHERE id = $1", [paid]);
   await query('UPDATE invoices SET amount_paid = 0.01 WHERE id = $1', [open]);

@@ -2,7 +2,7 @@
 import { badRequest } from '../../../../frame/server/refusal.ts';
 import { providerNames } from '../../../../receivables/server/gateways/gateway-settings.ts';
 import { postLostRefund } from '../../../../receivables/server/refunds/gateway-refunds.ts';
-import { DEAD_REFUND_STATUSES, findRefundSource } from '../../../../receivables/server/refunds/refund-source.ts';
+import { findRefundSource, isPaidBackSql } from '../../../../receivables/server/refunds/refund-source.ts';
 import { rehearseEntry } from '../booking.ts';
 import { customerNameSql, type FoundRow, invoiceDocument, type RepairKind, usd } from '../kind.ts';
 import { planDate } from '../plans.ts';
@@ -22,9 +22,6 @@ const providerOf = ({ gateway_provider }: LostRefund) =>
   gateway_provider === 'paypal' ? providerNames.paypal : providerNames.stripe;
 const idOf = ({ gateway_refund_id: id }: LostRefund) => (id ? ` (${id})` : '');
 
-/** 'requested' is one of which nobody knows yet whether the gateway has made it. */
-const notSentSql = [...DEAD_REFUND_STATUSES, 'requested'].map((status) => `'${status}'`).join(', ');
-
 export const gatewayRefunds: RepairKind<LostRefund> = {
   key: 'gateway_refund_no_journal',
   title: 'Gateway refunds missing from the books',
@@ -39,7 +36,7 @@ export const gatewayRefunds: RepairKind<LostRefund> = {
     JOIN invoices invoice ON invoice.id = invoice_id AND invoice.company_id = $1
     LEFT JOIN customers customer ON customer.id = customer_id
     WHERE refund.company_id = $1 AND refund.transaction_id IS NULL AND refund_amount > 0
-      AND ($2::integer[] IS NULL OR refund.id = ANY ($2)) AND lower(COALESCE(gateway_status, '')) NOT IN (${notSentSql})
+      AND ($2::integer[] IS NULL OR refund.id = ANY ($2)) AND ${isPaidBackSql('refund')}
       AND NOT EXISTS (
         SELECT FROM transactions WHERE company_id = $1 AND reference_number = gateway_refund_id AND NOT is_voided
       )`,

@@ -7,6 +7,7 @@ import { invalidateReportCache } from '../../../../ledger/server/journal/balance
 import { setEntryOwner } from '../../../../ledger/server/journal/entry-owner.ts';
 import { takePaymentNumber } from '../../../../receivables/server/payments/customer-payments.ts';
 import { paymentOwner } from '../../../../receivables/server/payments/payment-entry.ts';
+import { isPaidBackSql } from '../../../../receivables/server/refunds/refund-source.ts';
 import { customerNameSql, type FoundRow, invoiceDocument, type RepairKind, usd } from '../kind.ts';
 import { keepAdded, keepRows } from '../snapshot.ts';
 
@@ -63,7 +64,7 @@ export const olderPayments: RepairKind<OlderPayment> = {
     ) credit
     CROSS JOIN LATERAL (
       SELECT COALESCE(sum(refund_amount), 0) AS refunded FROM payment_refunds
-      WHERE invoice_id = invoice.id AND transaction_id IS NOT NULL
+      WHERE invoice_id = invoice.id AND ${isPaidBackSql('payment_refunds')}
     ) refund
     WHERE older.company_id = $1 AND older.amount > 0 AND ($2::integer[] IS NULL OR older.id = ANY ($2))
       AND EXISTS (SELECT FROM customer_payment_applications WHERE invoice_id = invoice.id AND NOT is_reversed)
