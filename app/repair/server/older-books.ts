@@ -1,7 +1,41 @@
-// What books of older versions leave unsaid about their journal, as SQL for all companies or for one.
+// What books of older versions leave unsaid, for all companies or for one.
+import type { Runner } from '../../frame/server/database.ts';
+import { createBuiltInDimensions } from '../../ledger/server/dimensions/built-in-dimensions.ts';
+import { mirrorMissingEntries } from '../../ledger/server/dimensions/tracking-lists.ts';
+
+/** For a company whose books have just come out of a file. `hasDimensions`: the file's version knew them. */
+export async function completeOlderBooks(client: Runner, companyId: number, hasDimensions: boolean): Promise<void> {
+  await client.query(giveEntriesSql(companyId) + settleClosingsSql(companyId));
+  if (hasDimensions) return;
+  await createBuiltInDimensions(client, companyId);
+  await mirrorMissingEntries(client);
+  await client.query(assignTagsSql(companyId));
+}
 
 const ofCompany = (row: string, companyId?: number): string =>
   companyId === undefined ? 'true' : `${row}.company_id = ${Number(companyId)}`;
+
+/** Documents kept class and location in columns alone, before these became two tracking dimensions among others. */
+export const assignTagsSql = (companyId?: number): string =>
+  [
+    ['transaction', 'transactions'],
+    ['invoice', 'invoices'],
+    ['bill', 'bills'],
+  ]
+    .flatMap(([entityType, table]) =>
+      ['class', 'location'].map(
+        (kind) => `
+          INSERT INTO tracking_assignments (company_id, dimension_id, value_id, entity_type, entity_id)
+          SELECT document.company_id, dimension.id, value.id, '${entityType}', document.id
+          FROM ${table} document
+          JOIN tracking_dimension_values value ON value.legacy_kind = '${kind}' AND value.legacy_id = document.${kind}_id
+          JOIN tracking_dimensions dimension ON dimension.id = value.dimension_id
+            AND dimension.company_id = document.company_id AND dimension.dimension_key = '${kind}'
+          WHERE ${ofCompany('document', companyId)}
+          ON CONFLICT DO NOTHING;`,
+      ),
+    )
+    .join('');
 
 /** Without an owner an entry could be voided behind its document's back. */
 export const giveEntriesSql = (companyId?: number): string => `

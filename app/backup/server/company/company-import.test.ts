@@ -330,10 +330,13 @@ test('the file of an older version, which kept less about its entries, makes boo
     assert.equal((await books.post('/api/accounting/close-year', { fiscalYearEnd })).status, 200);
   }
   const { body: customer } = await books.post('/api/customers', { customer_name: 'Harbour Hotel' });
+  const { body: north } = await books.post('/api/classes', { name: 'North' });
   const items = [{ description: 'Rolls', quantity: 1, unit_price: 7, account_id: accounts.Sales }];
-  const invoice = { customer_id: customer.id, invoice_date: '2026-01-05', status: 'sent', items };
+  const invoice = { customer_id: customer.id, invoice_date: '2026-01-05', status: 'sent', class_id: north.id, items };
   assert.ok((await books.post('/api/invoices', invoice)).status < 300);
   const file = await fileOf(books.companyId);
+  for (const table of ['tracking_assignments', 'tracking_dimension_values', 'tracking_dimensions'])
+    delete file.tables[table];
   for (const closing of file.tables.fiscal_year_closings!) delete closing.covers_from;
   for (const entry of file.tables.transactions!) {
     delete entry.owner_type;
@@ -350,6 +353,13 @@ test('the file of an older version, which kept less about its entries, makes boo
     entries.map((entry) => entry.owner_type),
     [null, 'year closing', 'invoice'],
   );
+  const { rows: tags } = await query(
+    `SELECT value.name FROM tracking_assignments tag
+     JOIN tracking_dimension_values value ON value.id = tag.value_id
+     WHERE tag.company_id = $1 AND tag.entity_type = 'invoice'`,
+    [target.companyId],
+  );
+  assert.deepEqual(tags, [{ name: 'North' }]);
   const closed = async () =>
     (await target.get('/api/accounting/fiscal-year-closings')).body.map((each: any) => each.fiscal_year_end);
   assert.equal((await target.delete('/api/accounting/close-year/2022-12-31')).status, 200);

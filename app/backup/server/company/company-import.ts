@@ -10,7 +10,7 @@ import { notFound } from '../../../frame/server/refusal.ts';
 import { answerOnce, type KeyedRequest } from '../../../frame/server/request-keys.ts';
 import { recalculateAllAccountBalances } from '../../../ledger/server/journal/balances.ts';
 import { markPayOfCompany } from '../../../ledger/server/journal/journal-view.ts';
-import { giveEntriesSql, settleClosingsSql } from '../../../repair/server/older-books.ts';
+import { completeOlderBooks } from '../../../repair/server/older-books.ts';
 import { type BooksPart, openBooks, readBooks } from '../books-file/read-books.ts';
 import { storedColumns } from '../books-file/stored-rows.ts';
 import { type Catalog, readCatalog, refersTo, transferableTables } from '../tables/catalog.ts';
@@ -154,8 +154,7 @@ export async function importCompanyCore(
   if (overwriteExisting && isOwnFile) await takeLinksUp(client, catalog, companyId);
   if (overwriteExisting) records_imported += keptEvents + (await takeSettings(client, catalog, incoming, destination));
   await client.query('SET CONSTRAINTS ALL IMMEDIATE');
-  // The file may be of an older version.
-  await client.query(giveEntriesSql(companyId) + settleClosingsSql(companyId));
+  await completeOlderBooks(client, companyId, incoming.tables.has('tracking_dimensions'));
   const { rows } = await client.query<{ name: string }>(
     'UPDATE companies SET name = COALESCE($2, name), closings_made = closings_made + 1 WHERE id = $1 RETURNING name',
     [companyId, newCompanyName?.trim() || null],
