@@ -222,6 +222,34 @@ test('the sales tax report says what was sold with tax and without', async () =>
   assert.match(tableToCsv(salesTaxTable(body, { company: 'Shop' })), /\n"Taxable sales","\$130\.00"\n/);
 });
 
+test('sales of shops, which have no document, are told with their tax', async () => {
+  const shop = await owner.createCompany('Web Shop');
+  const named = Object.fromEntries(
+    (await shop.get('/api/accounts')).body.map((account: any) => [account.account_name, account.id]),
+  );
+  /** Amounts are credits; the till has what is left. */
+  const enter = async (transaction_type: string, income: number, tax: number, memo = 'Sales tax - State 8%') => {
+    const side = (account_id: number, credit: number, more = {}) =>
+      credit === 0 ? [] : [{ account_id, [credit > 0 ? 'credit' : 'debit']: Math.abs(credit), ...more }];
+    const entries = [
+      ...side(named['Business Checking'], -income - tax),
+      ...side(named['Sales Revenue'], income),
+      ...side(named['Sales Tax Payable'], tax, { memo }),
+    ];
+    const entry = { transaction_date: '2026-02-03', description: 'Order', transaction_type, entries };
+    return (await done(shop.post('/api/transactions', entry))).id;
+  };
+  await enter('Sale', 140, 8); // 40 of it are food
+  await enter('Sale', 99.97, 8);
+  await enter('Sale', 30, 0);
+  await enter('Refund', -50, -4);
+  await enter('Deposit', 10, 1, 'Sales tax - manual rate');
+  await enter('Deposit', 7, 0); // may be interest
+  await done(shop.post(`/api/transactions/${await enter('Sale', 500, 40)}/void`));
+  const { body } = await shop.get('/api/reports/sales-tax?from_date=2026-01-01&to_date=2026-03-31');
+  assert.deepEqual([body.sales, body.total.owed], [{ taxable: 159.97, exempt: 70 }, 13]);
+});
+
 test('agings, sales and expenses can be cut by class and location', async () => {
   const shop = await owner.createCompany('Two Shops');
   const tags = {
