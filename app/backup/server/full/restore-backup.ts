@@ -52,11 +52,20 @@ export async function restoreBackup(options: RestoreOptions): Promise<RestoreRes
     try {
       return await restoreFrom(backup, folder, options);
     } catch (error) {
-      throw nameFullDisk(error as Error, folder);
+      throw nameMissingRoom(nameFullDisk(error as Error, folder));
     } finally {
       await rm(folder, { recursive: true, force: true });
     }
   });
+}
+
+/** The database itself only says "out of shared memory". Some providers leave it less room than PostgreSQL usually has. */
+function nameMissingRoom(error: Error): Error {
+  if (error.message.includes('out of shared memory'))
+    error.message =
+      'PostgreSQL has no room to replace so many tables at once, so nothing was changed. Set max_locks_per_transaction to ' +
+      '256 in its settings, restart it and restore again.';
+  return error;
 }
 
 async function restoreFrom(
