@@ -186,6 +186,7 @@ test('the settings show one section and remember it, and read only what they sho
     return text.inputValue();
   };
   assert.equal(await lookElsewhere(), 'Dear customer', 'what is not saved yet waits');
+  await page.getByText('What you typed here before is not saved yet.').waitFor();
   await section.getByRole('button', { name: 'Save' }).click();
   assert.equal(await lookElsewhere(), '', 'then the section is read anew');
   await text.fill('Dear customer');

@@ -1,6 +1,7 @@
 // The settings: one long page of sections, of which the user sees one or all. Areas offer the blocks in it.
 import { addStyles, draw, html, nothing, type TemplateResult } from '../draw.ts';
 import { allSettings, type SettingsEntry } from '../entries.ts';
+import { showNotice } from '../notice.ts';
 import { isAborted } from '../request.ts';
 import { openBooks } from '../state.ts';
 import { readStored, writeStored } from '../storage.ts';
@@ -108,8 +109,8 @@ function sectionTemplate({ id, label }: SettingsSection): TemplateResult {
 /** Sections with something typed that nobody has saved, and in whose books. It waits there for whoever looks something up elsewhere. */
 const typedIn = new Map<Element, number>();
 
-view.addEventListener('input', ({ target }) => {
-  const block = (target as Element).closest('.settings-section-content:has(.save-bar)');
+view.addEventListener('input', ({ target, isTrusted }) => {
+  const block = isTrusted && (target as Element).closest('.settings-section-content:has(.save-bar)');
   if (block) typedIn.set(block.parentElement!, openBooks());
 });
 view.addEventListener('click', ({ target }) => {
@@ -125,7 +126,10 @@ async function showSections(isVisible: (id: string) => boolean): Promise<void> {
     section.classList.toggle('hidden', !isShown);
     return isShown;
   });
-  await Promise.all(shown.filter((section) => typedIn.get(section) !== openBooks()).flatMap(showBlocks));
+  const isWaiting = (section: Element) => typedIn.get(section) === openBooks();
+  // It looks like what holds.
+  if (shown.some(isWaiting)) showNotice('What you typed here before is not saved yet.', 'warning');
+  await Promise.all(shown.filter((section) => !isWaiting(section)).flatMap(showBlocks));
 }
 
 function showBlocks(section: HTMLElement): Promise<void>[] {
