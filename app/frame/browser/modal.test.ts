@@ -8,6 +8,7 @@ const page = await openComponent(`
   import { complainAbout } from './app/frame/browser/form.ts';
   import { closeModal, confirmDialog, markModalSaved, mountModal, openModal } from './app/frame/browser/modal.ts';
   import { watchDialogs } from './app/frame/browser/modal-stack.ts';
+  import { request } from './app/frame/browser/request.ts';
 
   watchDialogs();
   document.body.insertAdjacentHTML('beforeend', '<div class="screen"><button id="opener">New customer</button></div>');
@@ -32,6 +33,12 @@ const page = await openComponent(`
       if (window.refusal) throw new Error(window.refusal);
       window.saved.push(document.getElementById('name').value);
     },
+  });
+  mountModal({
+    id: 'orderModal',
+    title: 'Order',
+    body: html\`<label>Goods <input id="goods"></label>\`,
+    save: (requestKey) => request('POST', '/api/orders', { request_key: requestKey }),
   });
   mountModal({ id: 'detailsModal', title: 'Details', body: 'Nothing to save here' });
   Object.assign(window, {
@@ -181,6 +188,24 @@ test('a form that is being saved is neither saved again nor asked about', async 
   await page.evaluate(() => (window as any).finishSaving());
   await page.waitForFunction(() => !document.getElementById('customerModal')!.checkVisibility());
   assert.deepEqual(await saved(), ['Edsger']);
+});
+
+test('whoever has waited long enough for an answer gets the form back, and saves the same again', async () => {
+  const keys: string[] = [];
+  await page.route('**/api/orders', (route) => {
+    keys.push(route.request().postDataJSON().request_key);
+    if (keys.length > 1) return route.fulfill({ json: {} });
+  });
+  await page.evaluate(() => (window as any).openModal('orderModal'));
+  await page.locator('#goods').fill('Flour');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Stop waiting' }).click();
+  await page.getByText('No answer came. Saving again is safe.').waitFor();
+  assert.equal(await page.locator('#goods').inputValue(), 'Flour');
+  await page.locator('#goods').press('Enter');
+  await page.locator('#orderModal').waitFor({ state: 'hidden' });
+  assert.deepEqual([keys.length, keys[1]], [2, keys[0]]);
 });
 
 test('what is typed before a form is filled is not overwritten: it follows once the form takes it', async () => {

@@ -11,7 +11,7 @@ import { askFor } from './latest.ts';
 import { focusDialog, hideDialog, openDialogs, showDialog } from './modal-stack.ts';
 import { dropRefusals, showFailure } from './notice.ts';
 import { assistantTools } from './places.ts';
-import { newRequestKey, RequestError } from './request.ts';
+import { newRequestKey, RequestError, stopWaiting } from './request.ts';
 import { unsavedChanges } from './unsaved-changes.ts';
 
 export { confirmDialog, messageDialog, showModal } from './dialogs.ts';
@@ -114,12 +114,37 @@ export async function openModal(id: string, ...args: unknown[]): Promise<boolean
 export async function closeModal(id: string): Promise<boolean> {
   if (behaviours.get(id)?.mayClose?.() === false) return false;
   // A save under way decides first: asked now, the user might send the same record again.
-  await saving.get(id);
+  const save = saving.get(id);
+  if (save && (await isGivenUp(save))) return false;
   if (!(await unsavedChanges.checkBeforeClose(id))) return false;
   const modal = document.getElementById(id);
   if (modal) close(modal);
   else console.warn('Modal not found:', id);
   return true;
+}
+
+const patienceMs = 4_000;
+
+/** Nobody has to wait for ever to get out of a form. True when they would rather not: it can be saved again then. */
+async function isGivenUp(save: Promise<boolean>): Promise<boolean> {
+  const isSlow = await Promise.race([
+    save.then(() => false),
+    new Promise<boolean>((resolve) => setTimeout(resolve, patienceMs, true)),
+  ]);
+  if (!isSlow) return false;
+  let isAsked = true;
+  void save.then(() => isAsked && dismissDialog('confirmModal'));
+  const stops = await confirmDialog({
+    title: 'Still saving',
+    message: 'The server has not answered yet.',
+    confirmText: 'Stop waiting',
+    cancelText: 'Keep waiting',
+    unasked: true,
+  });
+  isAsked = false;
+  if (stops) stopWaiting();
+  await save;
+  return stops;
 }
 
 /** Closes a modal without a question: its session or its books are gone. */

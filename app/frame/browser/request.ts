@@ -115,6 +115,13 @@ export function guardWrites(writeGuard: WriteGuard): void {
   guard = writeGuard;
 }
 
+const unanswered = new Set<AbortController>();
+
+/** For somebody who has waited long enough: writes without an answer fail as if it had been lost. The server may do them yet. */
+export function stopWaiting(): void {
+  for (const waiting of unanswered) waiting.abort(new TypeError('Given up'));
+}
+
 /** How many requests have no answer yet. */
 export const requestsUnderWay = (): number => underWay;
 
@@ -165,6 +172,7 @@ async function pageFetch(input: RequestInfo | URL, options: RequestInit = {}): P
           method: 'POST',
           headers: getApiHeaders(),
           body: proxiedBody(input, options),
+          signal: options.signal,
         })
       : browserFetch(input, options));
     const sent = describe(input, options);
@@ -201,11 +209,14 @@ async function send(method: string, path: string, body: unknown): Promise<Respon
   const books = openBooks();
   const isForm = body instanceof FormData;
   const headers = getApiHeaders(!isForm && body !== undefined);
+  const waiting = new AbortController();
+  if (method.toUpperCase() !== 'GET') unanswered.add(waiting);
   const answer = await pageFetch(path, {
     method,
     headers,
     body: isForm ? body : body === undefined ? undefined : JSON.stringify(body),
-  });
+    signal: waiting.signal,
+  }).finally(() => unanswered.delete(waiting));
   booksOfAnswer.set(answer, books);
   if (answer.ok) return answer;
   const refusal = await refusalOf(answer);
