@@ -5,7 +5,7 @@ import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { query, type Runner, transaction } from '../../../frame/server/database.ts';
 import type { ServedFile } from '../../../frame/server/downloads.ts';
-import { badRequest, forbidden, notFound } from '../../../frame/server/refusal.ts';
+import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import type { RequestFile } from '../../common/requests.ts';
 import { holdRequest } from './requests.ts';
 
@@ -59,15 +59,13 @@ const shownTypes = ['image/jpeg', 'image/png', 'image/gif', 'image/webp', 'appli
 
 /** A file is served as what it holds, whatever its sender said. */
 export async function readFile(companyId: number, id: number): Promise<ServedFile> {
-  const { rows } = await query<{ file_name: string; file_data: Buffer | null }>(
-    `SELECT file_name, CASE WHEN company_id = $2 THEN file_data END AS file_data
-     FROM tamrix_attachments attachment JOIN tamrix_requests request ON request.id = request_id
-     WHERE attachment.id = $1`,
+  const { rows } = await query<{ file_name: string; file_data: Buffer }>(
+    `SELECT file_name, file_data FROM tamrix_attachments attachment JOIN tamrix_requests request ON request.id = request_id
+     WHERE attachment.id = $1 AND company_id = $2`,
     [id, companyId],
   );
   const [file] = rows;
   if (!file) throw notFound('Attachment not found');
-  if (!file.file_data) throw forbidden('Access denied');
   const found = (await fileTypeFromBuffer(file.file_data.subarray(0, 4100)).catch(() => undefined))?.mime ?? '';
   const type = shownTypes.includes(found) ? found : 'application/octet-stream';
   return { name: file.file_name, type, content: file.file_data };

@@ -207,7 +207,7 @@ test('messages and files belong to their request', async () => {
   const served = await books.get(`${path}/download`);
   assert.equal(served.headers.get('content-type'), 'application/octet-stream');
   assert.match(served.headers.get('content-disposition')!, /^attachment; .*gr%C3%B6%C3%9Fe/);
-  assert.deepEqual([(await other.get(`${path}/download`)).status, (await other.delete(path)).status], [403, 404]);
+  assert.deepEqual([(await other.get(`${path}/download`)).status, (await other.delete(path)).status], [404, 404]);
   assert.equal((await books.delete(path)).status, 200);
   const { messages, attachments } = await detail(books, id);
   assert.deepEqual([messages.length, attachments.length], [1, 1]);
