@@ -61,7 +61,7 @@ const isUnconnected = (body: any) =>
   );
 /** To the first user, who is the primary administrator. */
 const opensAnyCompany = ({ path }: Route) =>
-  ['/api/companies/all', '/api/companies/:companyId/unarchive'].includes(path) ||
+  /^\/api\/companies\/(all|:companyId\/(un)?archive)$/.test(path) ||
   /^\/api\/(data-integrity|accountant-access\/(clients|touch|disconnect|proxy))/.test(path);
 /** Whatever they are sent, they save all data of the installation, again and again. */
 const makesBackup = ({ path }: Route) => ['/api/backups/create', '/api/internal/pre-update-backup'].includes(path);
