@@ -4,6 +4,8 @@ import { readBalances } from '../../../tools/testing/books.ts';
 import { done, openTradingCompany } from '../../../tools/testing/company-group.ts';
 import { expectRefusal } from '../../../tools/testing/refusal.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
+import { addDays } from '../../frame/common/dates.ts';
+import { todayLocal } from '../../frame/common/local-dates.ts';
 import { query } from '../../frame/server/database.ts';
 import type { ReportTable } from '../../reports/common/report-table.ts';
 import {
@@ -382,6 +384,22 @@ test('an elimination finds the row of its account, under an older name of its ty
     rows.filter((row) => row.kind === 'account').map((row) => row.values),
     [[50, 30]],
   );
+});
+
+test('the summary of clients is that of today, whatever is dated ahead', async () => {
+  const client = await openTradingCompany(owner, 'Client');
+  const today = todayLocal();
+  for (const [day, amount] of [
+    [today, 70],
+    [addDays(today, 9), 900],
+  ] as const) {
+    await client.sell('Harbour Hotel', day, amount);
+    await client.buy('Casco Bay Power', day, amount / 10, 'Rent');
+  }
+  const companyIds = [client.companyId];
+  const { companies } = done(await owner.post('/api/reports/consolidated/client-summary', { companyIds }));
+  const { receivables, payables, cash, income } = companies[0];
+  assert.deepEqual([receivables, payables, cash, income], [70, 7, 0, 70]);
 });
 
 test('on paper, companies side by side keep the basis of their books', () => {

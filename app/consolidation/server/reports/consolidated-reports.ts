@@ -231,13 +231,19 @@ export async function summarizeClients(call: SignedInCall): Promise<ClientSummar
       last: string;
     }>(
       `SELECT company.id,
-         COALESCE(sum(balance) FILTER (WHERE account_type = 'Bank'), 0) AS cash,
-         COALESCE(sum(balance) FILTER (WHERE account_type = 'Accounts Receivable'), 0) AS receivables,
-         COALESCE(sum(balance) FILTER (WHERE account_type = 'Accounts Payable'), 0) AS payables,
+         COALESCE(sum(balance - later) FILTER (WHERE account_type = 'Bank'), 0) AS cash,
+         COALESCE(sum(balance - later) FILTER (WHERE account_type = 'Accounts Receivable'), 0) AS receivables,
+         COALESCE(sum(balance + later) FILTER (WHERE account_type = 'Accounts Payable'), 0) AS payables,
          (SELECT max(transaction_date) FROM transactions WHERE company_id = company.id) AS last
-       FROM companies company LEFT JOIN accounts ON accounts.company_id = company.id
+       FROM companies company LEFT JOIN accounts account ON account.company_id = company.id
+         AND account_type IN ('Bank', 'Accounts Receivable', 'Accounts Payable')
+       -- Checks and bills may be dated ahead.
+       LEFT JOIN LATERAL (
+         SELECT COALESCE(sum(debit - credit), 0) AS later FROM transaction_entries
+         WHERE account_id = account.id AND transaction_date > $2
+       ) ahead ON TRUE
        WHERE company.id = ANY ($1) GROUP BY company.id`,
-      [companies.map((company) => company.id)],
+      [companies.map((company) => company.id), today],
     );
     const balances = new Map(rows.map((row) => [row.id, row]));
     const summaries: ClientSummary['companies'] = [];
