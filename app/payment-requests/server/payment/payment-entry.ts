@@ -55,6 +55,8 @@ export const describe = ({ title, request_number: number }: Pick<PaymentRequest,
 export interface Settlement {
   /** The entry, where there is one. */
   transactionId: number | null;
+  /** What was paid, which may be less than was asked for. */
+  amount: string;
   action: string;
   details: string;
 }
@@ -64,7 +66,7 @@ export async function settleRequest(
   client: Transaction,
   author: Author,
   request: HeldRequest,
-  { transactionId, action, details }: Settlement,
+  { transactionId, amount, action, details }: Settlement,
 ): Promise<void> {
   await client.query(
     `UPDATE tamrix_requests SET status = 'paid', transaction_id = COALESCE($2, transaction_id), updated_at = now()
@@ -74,7 +76,7 @@ export async function settleRequest(
   await logActivity(client, author, request.id, { action, details });
   const summary = `Payment request ${request.request_number} over ${formatMoney(toCents(request.amount)!)}: ${details}`;
   auditChange(client, author.companyId, author.actor, 'payment request', request.id, 'update', summary);
-  if (request.status !== 'paid') client.afterCommit(() => tellSoon(plain(request), 'paid'));
+  if (request.status !== 'paid') client.afterCommit(() => tellSoon({ ...plain(request), amount }, 'paid'));
 }
 
 /** What is voided pays nothing any more, so that the payment can be recorded again. */

@@ -128,8 +128,10 @@ test('money leaves once, approved as it is, and one that comes back is owed agai
 
 test('without an account the payment waits for its entry, which goes with the transfer', async () => {
   const { books, expense, ask, pay, record, detail, follow } = await prepare();
-  const id = await ask();
+  const id = await ask({ title: 'Part of it' });
   await pay(id, { amount: 40 });
+  await portal.mailedTo('Paid: Part of it', 1);
+  assert.match(portal.mails.find((mail) => mail.subject.endsWith('Paid: Part of it'))!.html, /\$40\.00/);
   const { request } = await detail(id);
   assert.deepEqual([request.status, request.transaction_id], ['paid', null]);
   await record(id);

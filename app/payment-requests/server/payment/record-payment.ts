@@ -52,6 +52,7 @@ export function recordPayment(author: Author, id: number, body: unknown): Promis
       await client.query('UPDATE bank_transfers SET transaction_id = $2 WHERE id = $1', [sent[0].id, entry.id]);
     await settleRequest(client, author, request, {
       transactionId: entry.id,
+      amount,
       action: 'payment_recorded',
       details: `Payment recorded as transaction #${entry.id}`,
     });

@@ -67,6 +67,7 @@ export const zellePayments: TransferOwner<ZellePayment> = {
         : await post(client, author, request, transfer.payment, transfer.amount);
     await settleRequest(client, author, request, {
       transactionId: posted?.id ?? null,
+      amount: transfer.amount,
       action: 'zelle_payment',
       details: `${sum} sent by Zelle${posted || request.transaction_id ? '' : ', not in the books yet'}`,
     });
