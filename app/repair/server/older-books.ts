@@ -12,16 +12,24 @@ export async function completeOlderBooks(client: Runner, companyId: number, hasD
   await client.query(assignTagsSql(companyId));
 }
 
+/**
+ * Rows that have just been written have no statistics. The database then takes them for few, and would read all of a
+ * company's documents again for each of its entries.
+ */
+const joinUnknown = (statements: string): string =>
+  `SET LOCAL enable_nestloop = off; ${statements} SET LOCAL enable_nestloop TO DEFAULT;`;
+
 const ofCompany = (row: string, companyId?: number): string =>
   companyId === undefined ? 'true' : `${row}.company_id = ${Number(companyId)}`;
 
 /** Documents kept class and location in columns alone, before these became two tracking dimensions among others. */
-export const assignTagsSql = (companyId?: number): string =>
-  [
+export const assignTagsSql = (companyId?: number): string => {
+  const documents = [
     ['transaction', 'transactions'],
     ['invoice', 'invoices'],
     ['bill', 'bills'],
-  ]
+  ];
+  const statements = documents
     .flatMap(([entityType, table]) =>
       ['class', 'location'].map(
         (kind) => `
@@ -36,16 +44,19 @@ export const assignTagsSql = (companyId?: number): string =>
       ),
     )
     .join('');
+  return joinUnknown(statements);
+};
 
 /** Without an owner an entry could be voided behind its document's back. */
-export const giveEntriesSql = (companyId?: number): string => `
+export const giveEntriesSql = (companyId?: number): string =>
+  joinUnknown(`
   ${giveTo('invoice', 'invoices', companyId)}
   ${giveTo('bill', 'bills', companyId)}
   ${giveTo('payment', 'customer_payments', companyId)}
   -- One payment may be of several bills.
   UPDATE transactions entry SET owner_type = 'bill payment', owner_id = id
   WHERE owner_type IS NULL AND NOT is_voided AND ${ofCompany('entry', companyId)}
-    AND id IN (SELECT transaction_id FROM bill_payments);`;
+    AND id IN (SELECT transaction_id FROM bill_payments);`);
 
 /** An entry that several documents name stays as it is. */
 const giveTo = (ownerType: string, table: string, companyId?: number): string => `
@@ -56,7 +67,8 @@ const giveTo = (ownerType: string, table: string, companyId?: number): string =>
     AND NOT EXISTS (SELECT FROM ${table} other WHERE other.transaction_id = entry.id AND other.id <> document.id);`;
 
 /** Closings own their entry, and each covers its own time: else a change in an old year would reopen all later ones. */
-export const settleClosingsSql = (companyId?: number): string => `
+export const settleClosingsSql = (companyId?: number): string =>
+  joinUnknown(`
   UPDATE transactions entry SET owner_type = 'year closing', owner_id = closing.id
   FROM (
     -- Two closings may name one entry.
@@ -72,4 +84,4 @@ export const settleClosingsSql = (companyId?: number): string => `
       ON former.company_id = later.company_id AND former.fiscal_year_end < later.fiscal_year_end
     GROUP BY later.id
   ) earlier
-  WHERE earlier.id = closing.id AND closing.covers_from IS NULL AND ${ofCompany('closing', companyId)};`;
+  WHERE earlier.id = closing.id AND closing.covers_from IS NULL AND ${ofCompany('closing', companyId)};`);
