@@ -89,15 +89,21 @@ export async function withOwnConnection<T>(work: (client: Runner) => Promise<T>)
   }
 }
 
-/** For whoever listens on it, and ends it. */
+/**
+ * For whoever listens on it, and ends it. A computer that falls asleep says nothing, so both ends ask after each other: else
+ * its locks would keep everybody waiting for hours, and once awake it would listen where nobody speaks any more.
+ */
 export async function openConnection(): Promise<pg.Client> {
   const client = new pg.Client(await connectionSettings());
   client.on('error', (error) => console.error('A connection that holds a lock was lost:', error.message));
-  await client.connect().catch(async (error) => {
+  try {
+    await client.connect();
+    await client.query('SET tcp_keepalives_idle = 30; SET tcp_keepalives_interval = 5; SET tcp_keepalives_count = 4');
+    return client;
+  } catch (error) {
     await client.end().catch(() => {});
     throw error;
-  });
-  return client;
+  }
 }
 
 /** Of the address in use, also for other programs that go there. */

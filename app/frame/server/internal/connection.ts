@@ -187,6 +187,8 @@ function settingsOf(side: Side): pg.PoolConfig {
     // About as many as the machine has cores: more only wait for each other.
     max: numberSetting('DB_POOL_MAX', Math.max(4, availableParallelism())),
     connectionTimeoutMillis: 10_000,
+    keepAlive: true,
+    keepAliveInitialDelayMillis: 30_000,
     types: { getTypeParser },
   };
 }
