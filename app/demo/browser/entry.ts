@@ -3,7 +3,7 @@ import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
 import { demoVisit, fill } from '../../frame/browser/places.ts';
 import { readStored } from '../../frame/browser/storage.ts';
 import { DemoMode } from './demo-mode.ts';
-import { isBlockedInDemo } from './demo-status.ts';
+import { demoStatus, isBlockedInDemo } from './demo-status.ts';
 
 const visit = () => import('./demo-visit.ts');
 
@@ -12,6 +12,7 @@ export const entry: AreaEntry = {
   published: [offer(visit, 'applyDemoBranding', 'autoSelectDemoCompany', 'showDemoBanner')],
   fills: [
     fill(demoVisit, {
+      isOn: () => demoStatus.demoMode,
       openCompany: async () => readStored('demoCompanyId') !== null && (await visit()).autoSelectDemoCompany(),
       fillSignIn: async () => (await DemoMode.detected) && (await visit()).fillSignIn(),
       explainRefusal: (answer) => {

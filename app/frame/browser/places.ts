@@ -33,6 +33,8 @@ export const assistantTools = placeFor<{ inHeader: Content; inForm: Content }>()
 
 /** What visitors of the hosted demo need. Everywhere else it does nothing. */
 export const demoVisit = placeFor<{
+  /** Visitors have an account of their own, but don't know its password. */
+  isOn(): boolean;
   /** Opens the company that the way into the demo has named; true when it did. */
   openCompany(): Promise<boolean>;
   /** Called with the form for signing in on screen. */

@@ -5,6 +5,7 @@ import { confirmDialog, dismissDialog, messageDialog } from '../dialogs.ts';
 import { clearSentryUserContext } from '../health/crash-reports.ts';
 import { dropModals } from '../modal.ts';
 import { showNotice } from '../notice.ts';
+import { demoVisit } from '../places.ts';
 import { request } from '../request.ts';
 import { signInAgain, signInAgainId } from '../sign-in/sign-in-again.ts';
 import {
@@ -158,7 +159,7 @@ let isSigningInAgain = false;
  */
 async function loseSession(reason: string, leave: (isTold: boolean) => unknown): Promise<void> {
   if (isSigningInAgain) return;
-  if (!state.user || !unsavedChanges.hasAny()) {
+  if (!state.user || !unsavedChanges.hasAny() || demoVisit.content?.isOn()) {
     await leave(false);
     return;
   }
