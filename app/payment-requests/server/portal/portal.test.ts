@@ -110,6 +110,12 @@ test('ended access ends at the portal, and what came through it afterwards is le
   assert.deepEqual([portal.links.has(profile.share_token), portal.links.has(replaced.share_token)], [false, true]);
   assert.deepEqual((await books.get('/api/tamrix/portal-profiles')).body.still_open, []);
 
+  cloud.planned.push({ path: '/portal-profiles', status: 503 });
+  await books.put(path, { name: 'Workshop', access_mode: 'login' });
+  submit(replaced.share_token, 'Not invited', new Date(Date.now() + 1000).toISOString());
+  assert.equal(await pull(books), 0);
+  await books.put(path, { name: 'Workshop', access_mode: 'link' });
+
   await books.delete(path);
   await check(books);
   assert.equal(portal.links.has(replaced.share_token), false);

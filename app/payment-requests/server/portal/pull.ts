@@ -220,7 +220,10 @@ async function findOrigin(client: Transaction, companyId: number, submission: Su
     [companyId, email, moment],
   );
   const { rows: profiles } = await client.query<{ id: number; has_ended: boolean }>(
-    `SELECT id, ended_at <= $4 IS TRUE AS has_ended FROM tamrix_portal_profiles
+    `SELECT id, ended_at <= $4 IS TRUE
+       -- Only invited people may use it now, and since its last change at the latest.
+       OR share_digest = $2 IS TRUE AND access_mode <> 'link' AND updated_at <= $4 AS has_ended
+     FROM tamrix_portal_profiles
      WHERE company_id = $1 AND (share_digest = $2 OR id = $3)`,
     [companyId, digest, readId(submission.desktop_profile_id), moment],
   );
