@@ -100,7 +100,8 @@ async function timeOpening(page: Page, customerId: number): Promise<number> {
     const { viewCustomerDetail } = window as unknown as { viewCustomerDetail(id: number): Promise<void> };
     const startedAt = performance.now();
     await viewCustomerDetail(id);
-    if (!document.querySelector('#customerHistory tr[data-id="100"]')) throw new Error('The history is not there');
+    if (document.querySelectorAll('#customerHistory tr[data-id]').length < 100)
+      throw new Error('The history is not there');
     await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
     return performance.now() - startedAt;
   }, customerId);
