@@ -28,9 +28,10 @@ export async function fillBooks(companyId: number): Promise<LargeBooks> {
   const [bankAccountId, clearingAccountId, ...others] = rows[0]!.ids as [number, number, ...number[]];
   await query(fillStatement, [companyId, entryCount, clearingLineCount, bankAccountId, clearingAccountId, others]);
   await query(
-    `UPDATE accounts SET balance = line.total
-     FROM (SELECT account_id, sum(debit - credit) AS total FROM transaction_entries WHERE company_id = $1 GROUP BY account_id) line
-     WHERE accounts.id = line.account_id AND accounts.company_id = $1`,
+    `WITH line AS MATERIALIZED (
+       SELECT account_id, sum(debit - credit) AS total FROM transaction_entries WHERE company_id = $1 GROUP BY account_id
+     )
+     UPDATE accounts SET balance = line.total FROM line WHERE accounts.id = line.account_id`,
     [companyId],
   );
   await query('VACUUM ANALYZE');

@@ -63,9 +63,10 @@ export async function fillReportBooks(companyId: number): Promise<ReportBooks> {
   ]);
   const dimension = await tagEntries(companyId);
   await query(
-    `UPDATE accounts SET balance = abs(line.total)
-     FROM (SELECT account_id, sum(debit - credit) AS total FROM transaction_entries WHERE company_id = $1 GROUP BY account_id) line
-     WHERE accounts.id = line.account_id AND accounts.company_id = $1`,
+    `WITH line AS MATERIALIZED (
+       SELECT account_id, sum(debit - credit) AS total FROM transaction_entries WHERE company_id = $1 GROUP BY account_id
+     )
+     UPDATE accounts SET balance = abs(line.total) FROM line WHERE accounts.id = line.account_id`,
     [companyId],
   );
   await query('VACUUM ANALYZE');

@@ -27,9 +27,10 @@ export async function fillSales(companyId: number): Promise<SalesBooks> {
   const { receivable, income } = accounts[0]!;
   await query(fillStatement, [companyId, invoiceCount, customerIds, receivable, income]);
   await query(
-    `UPDATE accounts SET balance = abs(line.total)
-     FROM (SELECT account_id, sum(debit - credit) AS total FROM transaction_entries WHERE company_id = $1 GROUP BY account_id) line
-     WHERE accounts.id = line.account_id AND accounts.company_id = $1`,
+    `WITH line AS MATERIALIZED (
+       SELECT account_id, sum(debit - credit) AS total FROM transaction_entries WHERE company_id = $1 GROUP BY account_id
+     )
+     UPDATE accounts SET balance = abs(line.total) FROM line WHERE accounts.id = line.account_id`,
     [companyId],
   );
   await query('VACUUM ANALYZE');

@@ -98,7 +98,8 @@ function staleness({ is_changed, is_source_changed }: LogRow): string | null {
   return is_changed ? 'The entry was changed after this repair.' : null;
 }
 
-const strangeSnapshot = 'This repair was made before the company was copied here, so it cannot be undone.';
+const strangeSnapshot =
+  'This repair was made by an earlier version, or before the company was copied here, so it cannot be undone.';
 
 function undoRefusal(row: LogRow, lockDate: string | null): string | null {
   if (!row.has_snapshot) return strangeSnapshot;
