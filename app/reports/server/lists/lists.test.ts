@@ -5,9 +5,10 @@ import { runReport } from '../../../../tools/testing/reports.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
-import { query } from '../../../frame/server/database.ts';
+import { database, query } from '../../../frame/server/database.ts';
 import { salesTaxTable } from '../../common/activity-tables.ts';
 import { tableToCsv } from '../../common/report-table.ts';
+import { noteOutsideInvoices } from '../engine/outside-invoices.ts';
 import { findReportHandler, runReportHandlerInternally } from '../engine/report-runner.ts';
 
 const server = await startTestServer();
@@ -244,10 +245,13 @@ test('sales of shops, which have no document, are told with their tax', async ()
   await enter('Sale', 30, 0);
   await enter('Refund', -50, -4);
   await enter('Deposit', 10, 1, 'Sales tax - manual rate');
+  await enter('Deposit', 5, 1, 'Sales tax - typed ..%');
   await enter('Deposit', 7, 0); // may be interest
+  const transactionId = await enter('Invoice', 25, 0);
+  await noteOutsideInvoices(database, shop.companyId, [{ name: 'Jobs 1', transactionId }], []);
   await done(shop.post(`/api/transactions/${await enter('Sale', 500, 40)}/void`));
   const { body } = await shop.get('/api/reports/sales-tax?from_date=2026-01-01&to_date=2026-03-31');
-  assert.deepEqual([body.sales, body.total.owed], [{ taxable: 159.97, exempt: 70 }, 13]);
+  assert.deepEqual([body.sales, body.total.owed], [{ taxable: 164.97, exempt: 95 }, 14]);
 });
 
 test('agings, sales and expenses can be cut by class and location', async () => {

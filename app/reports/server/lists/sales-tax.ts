@@ -17,14 +17,15 @@ export function salesTaxHandler({ companyId, query }: ReportCall) {
 const notSold = "'subtotal', 'info', 'group_header', 'discount_percent'";
 
 /**
- * Sales that are entries without a document: those of shops, and what people enter in a register with its tax. What a tax was
- * charged on follows from its rate; a rest too small to bring a cent or two of tax comes from rounding.
+ * Sales that are entries without a document: those of shops, invoices from other programs, and what people enter in a
+ * register with its tax. What a tax was charged on follows from its rate; a rest too small to bring a cent or two of tax comes
+ * from rounding.
  */
 const plainSales = `
   taxed AS (
     SELECT id, bool_or(rate IS NULL) AS is_unknown, max(rate) AS rate, max(abs(tax) * 100 / rate) AS amount
     FROM (
-      SELECT transaction_id AS id, NULLIF(substring(memo FROM ' ([0-9.]+)%$')::numeric, 0) AS rate, sum(credit - debit) AS tax
+      SELECT transaction_id AS id, NULLIF(substring(memo FROM ' ([0-9]+(?:[.][0-9]+)?)%$')::numeric, 0) AS rate, sum(credit - debit) AS tax
       FROM transaction_entries
       WHERE company_id = $1 AND transaction_date BETWEEN $2 AND $3 AND ${isTaxLineSql} AND memo LIKE 'Sales tax - %'
       GROUP BY 1, 2
@@ -34,7 +35,8 @@ const plainSales = `
     FROM transactions entry LEFT JOIN taxed USING (id)
     WHERE entry.company_id = $1 AND transaction_date BETWEEN $2 AND $3 AND NOT is_voided
       AND COALESCE(owner_type, '') NOT IN ('invoice', 'sales receipt', 'credit')
-      AND (taxed.id IS NOT NULL OR transaction_type IN ('Sale', 'Refund'))
+      AND (taxed.id IS NOT NULL OR transaction_type IN ('Sale', 'Refund')
+        OR entry.id IN (SELECT transaction_id FROM outside_invoices WHERE company_id = $1))
   ), plain_sale AS (
     SELECT sold.amount, CASE
       WHEN NOT is_taxed THEN 0
@@ -50,8 +52,8 @@ const plainSales = `
   )`;
 
 /**
- * In US dollars and before tax: what invoices, sales receipts and shops have sold, less credits. Discounts don't lower the tax that a
- * document charges, and so they lower nothing here either: taxable sales come to what was collected.
+ * In US dollars and before tax: what invoices, sales receipts and shops have sold, less credits. Discounts don't lower the tax
+ * that a document charges, and so they lower nothing here either: taxable sales come to what was collected.
  */
 async function sumSales(client: Runner, companyId: number, from: string, to: string) {
   const { rows } = await client.query<{ taxable: string; exempt: string }>(
