@@ -119,6 +119,7 @@ test('a company reads and changes the texts of its e-mails', async () => {
   await page.locator('#emailTemplateType').selectOption('estimate');
   await page.getByText('{{estimate_number}}').waitFor();
   await page.locator('#emailTemplateSubject').fill('Our offer {{estimate_number}}');
+  await page.locator('#emailSignature').fill('Ada, Harbour Bakery');
   await screenshot('email-templates');
   await page.getByRole('button', { name: 'Save', exact: true }).click();
   await notice('Email template saved!');
@@ -126,4 +127,5 @@ test('a company reads and changes the texts of its e-mails', async () => {
   await page.getByRole('button', { name: 'Reset', exact: true }).click();
   await notice('Template reset to default');
   await page.waitForFunction(() => /^Estimate/.test((document.getElementById('emailTemplateSubject') as any).value));
+  assert.equal(await page.locator('#emailSignature').inputValue(), 'Ada, Harbour Bakery', 'it is still being written');
 });

@@ -40,6 +40,8 @@ export async function showEmailTemplates(container: HTMLElement): Promise<void> 
   // Whoever may not change a text can still choose which one to read.
   field('emailTemplateType').disabled = false;
   await lockWhile(container, loadEmailTemplates());
+  // Later readings leave it alone: somebody may be writing it.
+  showSignature();
 }
 
 export async function showEmailSignature(container: HTMLElement): Promise<void> {
@@ -61,7 +63,6 @@ export async function showEmailSignature(container: HTMLElement): Promise<void> 
 
 export async function loadEmailTemplates(): Promise<void> {
   emailTemplatesData = await request<EmailTemplates>('GET', '/api/email-templates');
-  showSignature();
   loadEmailTemplateEditor();
 }
 
