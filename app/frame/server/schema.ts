@@ -38,6 +38,7 @@ export async function runMigrations(sections: readonly SchemaSection[]): Promise
       const digests = await readDigests(client);
       for (const section of sections) await runSection(client, section, digests);
       await makeForeignKeysDeferrable(client);
+      await letPlansFollow(client);
     } finally {
       await client.query('SELECT pg_advisory_unlock($1)', [migrationLock]);
     }
@@ -80,6 +81,21 @@ async function makeForeignKeysDeferrable(client: Runner): Promise<void> {
      FROM pg_constraint
      WHERE contype = 'f' AND NOT condeferrable AND connamespace = current_schema()::regnamespace
      ORDER BY conrelid, conname`,
+  );
+  if (rows.length > 0) await client.query(rows.map((row) => row.statement).join(';\n'));
+}
+
+/**
+ * PostgreSQL usually counts a table anew when a tenth of it has changed. A company that moves in beside large ones would wait
+ * for that for months, and all plans would take its books for empty.
+ */
+async function letPlansFollow(client: Runner): Promise<void> {
+  const { rows } = await client.query<{ statement: string }>(
+    `SELECT format('ALTER TABLE %s SET (autovacuum_analyze_scale_factor = 0.01)', attrelid::regclass) AS statement
+     FROM pg_attribute JOIN pg_class ON pg_class.oid = attrelid
+     WHERE attname = 'company_id' AND relkind = 'r' AND relnamespace = current_schema()::regnamespace
+       AND reloptions::text IS DISTINCT FROM '{autovacuum_analyze_scale_factor=0.01}'
+     ORDER BY attrelid`,
   );
   if (rows.length > 0) await client.query(rows.map((row) => row.statement).join(';\n'));
 }
