@@ -32,6 +32,7 @@ async function administer(sql: string): Promise<void> {
 // As the setup leaves it, the program's role is no administrator of the server.
 await administer(`
   CREATE ROLE books LOGIN PASSWORD 'of the books';
+  CREATE ROLE reports;
   GRANT ALL ON DATABASE ${database} TO books;
   GRANT ALL ON SCHEMA public TO books`);
 Object.assign(process.env, { DB_USER: 'books', DB_PASSWORD: 'of the books' });
@@ -72,9 +73,8 @@ test('whatever ends a backup or a restore, the books are those of before or thos
   await startProgram({});
   const owner = await register(`http://localhost:${port}`);
   await owner.createCompany('Saved');
-  await administer(
-    'CREATE VIEW names_for_reports AS SELECT name FROM companies; GRANT SELECT ON names_for_reports TO books',
-  );
+  await administer(`CREATE VIEW names_for_reports AS SELECT name FROM companies;
+    GRANT SELECT ON names_for_reports TO books, reports; GRANT SELECT ON companies TO reports`);
   for (const settings of [{}, { POSTGRES_TOOLS: makeTestFolder() }]) {
     await kill();
     await startProgram(settings);
@@ -117,5 +117,9 @@ test('whatever ends a backup or a restore, the books are those of before or thos
       assert.equal(status, 200, JSON.stringify(body));
     }
     assert.equal((await query('SELECT FROM names_for_reports')).rowCount, 1, 'views of others still show the books');
+    const { rows } = await query(
+      `SELECT has_table_privilege('reports', name, 'SELECT') AS may_read FROM unnest(ARRAY['companies', 'names_for_reports']) name`,
+    );
+    assert.deepEqual(rows, [{ may_read: true }, { may_read: true }]);
   }
 });
