@@ -2,7 +2,7 @@
 // of each, and one for the files of companies. Whoever writes asks here: a chosen folder may lie on a computer that is
 // asleep, and then a backup in the usual folder beats none.
 import { execFile } from 'node:child_process';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { isAbsolute, join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -117,6 +117,12 @@ export async function validateBackupDir(dir: string): Promise<string | null> {
       `Explorer first — if it opens there and you save the credentials, it will work here. (${reason})`
     );
   }
+}
+
+/** A folder has many names: Windows takes letters in either case, and links lead anywhere. */
+export async function isSameFolder(one: string, other: string): Promise<boolean> {
+  const [first, second] = await Promise.all([one, other].map((dir) => realpath(dir).catch(() => resolve(dir))));
+  return first === second;
 }
 
 export async function isNetworkPath(dir: string): Promise<boolean> {

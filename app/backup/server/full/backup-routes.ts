@@ -1,7 +1,7 @@
 // Backups of the whole database, for the primary administrator, and the one that the desktop program asks for before an
 // update.
 import { statfs } from 'node:fs/promises';
-import { basename, resolve } from 'node:path';
+import { basename } from 'node:path';
 import { fieldsOf, textOrNull } from '../../../frame/common/field-rules.ts';
 import { plainAddress } from '../../../frame/server/addresses.ts';
 import { query } from '../../../frame/server/database.ts';
@@ -14,6 +14,7 @@ import {
   type BackupDirs,
   defaultFullBackupsDir,
   getCustomBackupDirs,
+  isSameFolder,
   resolveFullBackupsDir,
   setCustomBackupDirs,
   validateBackupDir,
@@ -274,7 +275,7 @@ async function readFolders(fields: Record<string, unknown>): Promise<BackupDirs>
   const fullDir = await read('full_backup_dir', 'Full database backup folder');
   const companyDir = await read('company_backup_dir', 'Company backup folder');
   const fullDirSecondary = await read('full_backup_dir_secondary', 'Second backup folder');
-  if (fullDirSecondary && resolve(fullDirSecondary) === resolve(fullDir ?? defaultFullBackupsDir()))
+  if (fullDirSecondary && (await isSameFolder(fullDirSecondary, fullDir ?? defaultFullBackupsDir())))
     throw badRequest('Second backup folder must be different from the primary full-database backup folder.');
   return { fullDir, companyDir, fullDirSecondary };
 }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, rmdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, rmdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { test } from 'node:test';
 import { makeTestFolder } from '../../../../tools/testing/folder.ts';
@@ -34,7 +34,10 @@ test('backups go to the chosen folder and to the second one, or to the usual one
     (await save({ ...folders, company_backup_dir: 'docs' })).body.error,
     /^Company backup folder: Please enter/,
   );
-  assert.equal((await save({ full_backup_dir_secondary: usual })).status, 400);
+  const otherName = join(makeTestFolder(), 'link');
+  symlinkSync(usual, otherName);
+  for (const same of [usual, otherName])
+    assert.equal((await save({ full_backup_dir_secondary: same })).status, 400, same);
   assert.equal((await save(folders)).body.effective_full_backup_dir, first);
 
   const made = await Promise.all([1, 2].map(() => owner.post('/api/backups/create', {})));

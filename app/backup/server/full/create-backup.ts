@@ -21,6 +21,7 @@ import {
 import {
   defaultFullBackupsDir,
   getCustomBackupDirs,
+  isSameFolder,
   type ResolvedDir,
   resolveFullBackupsDir,
   resolveSecondaryFullBackupsDir,
@@ -196,7 +197,7 @@ export async function mirrorBackupToSecondary(backupPath: string, isEncrypted: b
   };
   const dir = await resolveSecondaryFullBackupsDir();
   if (!dir) return failed(`Second backup folder "${chosen}" is not reachable right now`);
-  if (resolve(dir) === resolve(dirname(backupPath)))
+  if (await isSameFolder(dir, dirname(backupPath)))
     return failed('Second backup folder is the same as the folder the backup was saved to');
   try {
     await writeWholeFile(join(dir, basename(backupPath)), async (draft, path) => {
