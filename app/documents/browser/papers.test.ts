@@ -121,6 +121,9 @@ test('a company reads and changes the texts of its e-mails', async () => {
   await page.locator('#emailTemplateSubject').fill('Our offer {{estimate_number}}');
   await page.locator('#emailSignature').fill('Ada, Harbour Bakery');
   await screenshot('email-templates');
+  await page.locator('#emailTemplateType').selectOption('invoice');
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
+  assert.equal(await page.locator('#emailTemplateSubject').inputValue(), 'Our offer {{estimate_number}}');
   await page.getByRole('button', { name: 'Save', exact: true }).click();
   await notice('Email template saved!');
   await page.getByRole('button', { name: 'Back to the usual text' }).click();

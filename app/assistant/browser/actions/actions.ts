@@ -5,6 +5,7 @@ import { findView } from '../../../frame/browser/entries.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { onCompanyChanged, onSignedOut } from '../../../frame/browser/state.ts';
+import { unsavedChanges } from '../../../frame/browser/unsaved-changes.ts';
 import { showContent } from '../../../frame/browser/view.ts';
 import type { StagedItem, StagedPayload } from '../../common/staged.ts';
 import { STAGEABLE_MODALS } from '../staged/staged-forms.ts';
@@ -121,7 +122,7 @@ async function openRecord(type: string, prefill: StagedPayload, item: AIAction['
     return false;
   }
   await showContent(form.view);
-  if (!(await form.open())) return false;
+  if (!(await unsavedChanges.checkBeforeClose(form.modalId)) || !(await form.open())) return false;
   const modal = document.getElementById(form.modalId)!;
   await smartFillModal(modal, prefill);
   if (item) markStaged(modal, item);

@@ -18,13 +18,17 @@ const typeLabels: Record<EmailTemplateType, string> = {
 
 /** The last answer of the server. */
 let emailTemplatesData: EmailTemplates | null = null;
+/** The kind whose text is on screen, and that text as it was before anybody typed. */
+let shown = { type: '', text: '' };
+
+const textOnScreen = () => `${field('emailTemplateSubject').value}\n${field('emailTemplateBody').value}`;
 
 export async function showEmailTemplates(container: HTMLElement): Promise<void> {
   draw(
     container,
     html`${settingRow(
       'E-mail',
-      html`<select class="form-select" id="emailTemplateType" @change=${loadEmailTemplateEditor}>
+      html`<select class="form-select" id="emailTemplateType" @change=${chooseEmailTemplate}>
         ${Object.entries(typeLabels).map(([type, label]) => html`<option value=${type}>${label}</option>`)}</select>`,
       'Each kind has a text of its own.',
     )}
@@ -66,6 +70,16 @@ export async function loadEmailTemplates(): Promise<void> {
   loadEmailTemplateEditor();
 }
 
+async function chooseEmailTemplate(): Promise<void> {
+  const question = {
+    title: 'Leave this text?',
+    message: 'What you have changed in it is not saved yet.',
+    confirmText: 'Discard changes',
+  };
+  if (textOnScreen() === shown.text || (await confirmDialog(question))) loadEmailTemplateEditor();
+  else field('emailTemplateType').value = shown.type;
+}
+
 /** Shows the text of the chosen e-mail. */
 export function loadEmailTemplateEditor(): void {
   if (!emailTemplatesData) return;
@@ -73,6 +87,7 @@ export function loadEmailTemplateEditor(): void {
   const template = emailTemplatesData.templates[type];
   field('emailTemplateSubject').value = template?.subject_template ?? '';
   field('emailTemplateBody').value = template?.body_template ?? '';
+  shown = { type, text: textOnScreen() };
   const names = emailTemplatesData.available_variables[type] ?? [];
   document.getElementById('emailTemplateVarList')!.textContent = names.map((name) => `{{${name}}}`).join(', ');
 }
