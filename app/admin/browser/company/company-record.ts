@@ -99,7 +99,7 @@ function drawPanel(container: HTMLElement, fields: TemplateResult, [editId, save
   };
   draw(
     container,
-    html`<form class="company-record" @submit=${submit} @input=${markDirty} @change=${markDirty}>${fields}
+    html`<form class="company-record" data-keeps-typed @submit=${submit} @input=${markDirty} @change=${markDirty}>${fields}
       <div class="save-bar">
         <button type="button" class="btn" data-while="reading" id=${editId} @click=${toggleCompanyEdit}>Edit</button>
         <button type="button" class="btn btn-quiet" data-while="editing" id=${cancelId} @click=${cancelCompanyEdit}>Cancel</button>

@@ -106,11 +106,15 @@ function sectionTemplate({ id, label }: SettingsSection): TemplateResult {
   </section>`;
 }
 
-/** Sections with something typed that nobody has saved, and in whose books. It waits there for whoever looks something up elsewhere. */
+/**
+ * Sections with something typed that nobody has saved, and in whose books. It waits there for whoever looks something up
+ * elsewhere. Forms over several sections see to that by themselves and say so with `data-keeps-typed`.
+ */
 const typedIn = new Map<Element, number>();
 
 view.addEventListener('input', ({ target, isTrusted }) => {
-  const block = isTrusted && (target as Element).closest('.settings-section-content:has(.save-bar)');
+  const block =
+    isTrusted && (target as Element).closest('.settings-section-content:has(.save-bar):not(:has([data-keeps-typed]))');
   if (block) typedIn.set(block.parentElement!, openBooks());
 });
 view.addEventListener('click', ({ target }) => {

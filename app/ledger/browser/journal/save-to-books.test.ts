@@ -149,6 +149,8 @@ test('whoever signs in again is not asked about the forms of the session before'
   await fillTransfer('40');
   await query('UPDATE active_sessions SET is_active = false');
   await keyboard.press('Enter');
+  await page.locator('#signInAgainModal').getByRole('button', { name: 'Sign out' }).click();
+  await page.locator('#confirmModal').getByRole('button', { name: 'Sign out' }).click();
   await page.locator('#loginUsername').fill(owner.username);
   await page.locator('#loginPassword').fill('correct horse');
   await keyboard.press('Enter');
