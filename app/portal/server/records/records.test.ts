@@ -75,6 +75,7 @@ test('customers pause, resume and cancel what they subscribe to, and Stripe hear
   const [silver] = [await plan('Silver', 30), await plan('Gold', 60), await plan('Bronze', 10), await plan('Same', 30)];
   const stripe = gateways.add('sub', {
     status: 'active',
+    currency: 'usd',
     items: { data: [] },
     cancel_at_period_end: false,
     customer: gateways.add('cus', {}).id,
