@@ -59,7 +59,8 @@ export async function readRestrictionBalances(
        WHERE added IS NOT NULL
      )
      SELECT restriction_id, sum(added) AS left, COALESCE(sum(taken) FILTER (WHERE ${isReleaseSql}), 0) AS released
-     FROM entry JOIN transactions ON transactions.id = entry_id
+     FROM entry
+     CROSS JOIN LATERAL (SELECT is_voided, transaction_type FROM transactions WHERE id = entry_id OFFSET 0) header
      GROUP BY restriction_id`,
     [companyId, day, restrictionId],
   );
