@@ -1,5 +1,6 @@
 // Large books to measure on.
 import { query } from '../../app/frame/server/database.ts';
+import { settleBooks } from './settle.ts';
 
 export interface LargeBooks {
   /** An account with a line in each of the 500,000 entries. */
@@ -34,9 +35,7 @@ export async function fillBooks(companyId: number): Promise<LargeBooks> {
      UPDATE accounts SET balance = line.total FROM line WHERE accounts.id = line.account_id`,
     [companyId],
   );
-  await query('VACUUM ANALYZE');
-  // What is measured next must not share the disk with these rows.
-  await query('CHECKPOINT');
+  await settleBooks();
   return { bankAccountId, clearingAccountId, rareText: 'Zebra crossing' };
 }
 

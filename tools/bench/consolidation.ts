@@ -3,6 +3,7 @@ import { closeDatabase, query } from '../../app/frame/server/database.ts';
 import { register } from '../testing/session.ts';
 import { startProcess } from './processes.ts';
 import { medianMs, report } from './report.ts';
+import { settleBooks } from './settle.ts';
 
 const companyCount = 20;
 const entriesOfEach = 25_000;
@@ -15,8 +16,7 @@ export async function run(): Promise<void> {
   const companyIds: number[] = [];
   for (let made = 0; made < companyCount; made += 1) companyIds.push((await owner.createCompany()).companyId);
   for (const companyId of companyIds) await fillCompany(companyId);
-  await query('VACUUM ANALYZE');
-  await query('CHECKPOINT');
+  await settleBooks();
   const measure = async (what: string, path: string, body: object, atMost: number) => {
     const value = await medianMs(9, async () => {
       const { status, body: answer } = await owner.post(`/api/reports/consolidated/${path}`, { companyIds, ...body });

@@ -4,6 +4,7 @@ import { openChurch } from '../testing/church.ts';
 import { type CompanySession, register } from '../testing/session.ts';
 import { startProcess } from './processes.ts';
 import { median, medianMs, report } from './report.ts';
+import { settleBooks } from './settle.ts';
 
 const entryCount = 500_000;
 const taggedCount = 20_000;
@@ -21,8 +22,7 @@ export async function run(): Promise<void> {
     await books.post('/api/donor-restrictions', { name: `Purpose ${number}`, restriction_type: 'purpose' });
   await fillBooks(books.companyId, bank);
   await fillGiving(books.companyId, general);
-  await query('VACUUM ANALYZE');
-  await query('CHECKPOINT');
+  await settleBooks();
 
   const measure = async (what: string, path: string, atMost: number) =>
     report({ what, value: await medianMs(9, () => expectSuccess(books.get(path))), unit: 'ms', atMost });

@@ -1,10 +1,11 @@
 // How fast the statements of a government with twenty funds are, which hold 1,000,000 journal lines between them.
-import { closeDatabase, query } from '../../app/frame/server/database.ts';
+import { closeDatabase } from '../../app/frame/server/database.ts';
 import { register } from '../testing/session.ts';
 import { openTown } from '../testing/town.ts';
 import { fillCompany } from './consolidation.ts';
 import { startProcess } from './processes.ts';
 import { medianMs, report } from './report.ts';
+import { settleBooks } from './settle.ts';
 
 const fundCount = 20;
 const types = ['special_revenue', 'enterprise', 'capital_projects', 'internal_service'];
@@ -16,8 +17,7 @@ export async function run(): Promise<void> {
   const funds = [general];
   while (funds.length < fundCount) funds.push(await add(`Fund ${funds.length}`, types[funds.length % types.length]!));
   for (const { books } of funds) await fillCompany(books.companyId);
-  await query('VACUUM ANALYZE');
-  await query('CHECKPOINT');
+  await settleBooks();
   const measure = async (what: string, path: string, atMost: number) => {
     const value = await medianMs(9, async () => {
       const { status, body } = await general.books.get(`/api/reports/${path}`);

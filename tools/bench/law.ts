@@ -4,6 +4,7 @@ import { closeDatabase, query } from '../../app/frame/server/database.ts';
 import { type CompanySession, register } from '../testing/session.ts';
 import { startProcess } from './processes.ts';
 import { medianMs, report } from './report.ts';
+import { settleBooks } from './settle.ts';
 
 const clientCount = 5000;
 const matterCount = 20_000;
@@ -25,8 +26,7 @@ export async function run(): Promise<void> {
   const [trust_account_id, operating_account_id] = [await bank('IOLTA'), await bank('Operating')];
   await send('/api/trust/accounts', { account_id: trust_account_id });
   const customers = await fillFirm(firm, trust_account_id);
-  await query('VACUUM ANALYZE');
-  await query('CHECKPOINT');
+  await settleBooks();
 
   const measure = async (what: string, atMost: number, work: () => Promise<unknown>) =>
     report({ what, value: await medianMs(runs, work), unit: 'ms', atMost });

@@ -3,6 +3,7 @@ import { closeDatabase, query } from '../../app/frame/server/database.ts';
 import { register } from '../testing/session.ts';
 import { startProcess } from './processes.ts';
 import { medianMs, report } from './report.ts';
+import { settleBooks } from './settle.ts';
 
 const clientCount = 200;
 const entryCount = 500_000;
@@ -81,6 +82,5 @@ async function fillClients(modelId: number): Promise<void> {
      ) line (account_id, debit, credit, mark)`,
     [modelId, entryCount],
   );
-  await query('VACUUM ANALYZE');
-  await query('CHECKPOINT');
+  await settleBooks();
 }

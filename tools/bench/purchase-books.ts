@@ -1,5 +1,6 @@
 // A company that has bought for years: 5,000 vendors, 200,000 bills and 190,000 payments.
 import { query } from '../../app/frame/server/database.ts';
+import { settleBooks } from './settle.ts';
 
 export interface PurchaseBooks {
   /** Has 10,000 bills, 200 of them open. */
@@ -39,8 +40,7 @@ export async function fillPurchases(companyId: number): Promise<PurchaseBooks> {
      UPDATE accounts SET balance = abs(line.total) FROM line WHERE accounts.id = line.account_id`,
     [companyId],
   );
-  await query('VACUUM ANALYZE');
-  await query('CHECKPOINT');
+  await settleBooks();
   return { largeVendorId: vendorIds[0]!, bankId: bank };
 }
 

@@ -1,6 +1,7 @@
 // Books as reports find them after years: 2,000 accounts of all types, 200,000 invoices with their payments, bills,
 // expenses and dimension values, and 1,000,000 journal lines in all.
 import { query } from '../../app/frame/server/database.ts';
+import { settleBooks } from './settle.ts';
 
 export interface ReportBooks {
   dimensionId: number;
@@ -69,8 +70,7 @@ export async function fillReportBooks(companyId: number): Promise<ReportBooks> {
      UPDATE accounts SET balance = abs(line.total) FROM line WHERE accounts.id = line.account_id`,
     [companyId],
   );
-  await query('VACUUM ANALYZE');
-  await query('CHECKPOINT');
+  await settleBooks();
   return dimension;
 }
 

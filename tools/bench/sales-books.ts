@@ -1,5 +1,6 @@
 // A company that has sold for years: 20,000 customers, 200,000 invoices with a line each and 1,000,000 journal lines.
 import { query } from '../../app/frame/server/database.ts';
+import { settleBooks } from './settle.ts';
 
 export interface SalesBooks {
   /** Has 10,000 invoices. */
@@ -33,8 +34,7 @@ export async function fillSales(companyId: number): Promise<SalesBooks> {
      UPDATE accounts SET balance = abs(line.total) FROM line WHERE accounts.id = line.account_id`,
     [companyId],
   );
-  await query('VACUUM ANALYZE');
-  await query('CHECKPOINT');
+  await settleBooks();
   return { largeCustomerId: customerIds[0]!, customerIds };
 }
 

@@ -5,6 +5,7 @@ import { timeClick } from './ledger-pages.ts';
 import { measureInBrowser, openPage } from './pages.ts';
 import { startProcess } from './processes.ts';
 import { median, medianMs, report } from './report.ts';
+import { settleBooks } from './settle.ts';
 
 const goodsCount = 3;
 const movementsEach = 200_000;
@@ -94,8 +95,7 @@ async function fillStock(company: CompanySession, productIds: readonly number[])
      WHERE company_id = $1`,
     [companyId],
   );
-  await query('VACUUM ANALYZE');
-  await query('CHECKPOINT');
+  await settleBooks();
 }
 
 const fillStatement = `

@@ -5,6 +5,7 @@ import { type CompanySession, register } from '../testing/session.ts';
 import { callFrom, hire } from '../testing/time-clock.ts';
 import { startProcess } from './processes.ts';
 import { format, median, medianMs, report } from './report.ts';
+import { settleBooks } from './settle.ts';
 
 const entryCount = 500_000;
 const projectCount = 400;
@@ -92,6 +93,5 @@ async function fillHours(companyId: number): Promise<void> {
      WHERE company_id = $1`,
     [companyId, punchCount],
   );
-  await query('VACUUM ANALYZE');
-  await query('CHECKPOINT');
+  await settleBooks();
 }

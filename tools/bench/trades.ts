@@ -5,6 +5,7 @@ import { closeDatabase, query } from '../../app/frame/server/database.ts';
 import { type CompanySession, register, type Session } from '../testing/session.ts';
 import { startProcess } from './processes.ts';
 import { medianMs, report } from './report.ts';
+import { settleBooks } from './settle.ts';
 
 const jobCount = 1000;
 const billCount = 100_000;
@@ -21,8 +22,7 @@ export async function run(): Promise<void> {
   await fillJobs(builder);
   await fillLeases(landlord);
   const preschool = await openPreschool(owner);
-  await query('VACUUM ANALYZE');
-  await query('CHECKPOINT');
+  await settleBooks();
 
   const measure = async (what: string, atMost: number, work: () => Promise<unknown>) =>
     report({ what, value: await medianMs(runs, work), unit: 'ms', atMost });
