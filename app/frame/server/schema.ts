@@ -76,26 +76,32 @@ async function runSection(client: Runner, { name, run }: SchemaSection, digests:
  * at the end of the transaction, which whoever deletes a company asks for. For everybody else nothing changes.
  */
 async function makeForeignKeysDeferrable(client: Runner): Promise<void> {
-  const { rows } = await client.query<{ statement: string }>(
+  await runWritten(
+    client,
     `SELECT format('ALTER TABLE %s ALTER CONSTRAINT %I DEFERRABLE', conrelid::regclass, conname) AS statement
      FROM pg_constraint
      WHERE contype = 'f' AND NOT condeferrable AND connamespace = current_schema()::regnamespace
      ORDER BY conrelid, conname`,
   );
-  if (rows.length > 0) await client.query(rows.map((row) => row.statement).join(';\n'));
 }
 
 /**
  * PostgreSQL usually counts a table anew when a tenth of it has changed. A company that moves in beside large ones would wait
- * for that for months, and all plans would take its books for empty.
+ * for that for months, and all plans would take its books for empty. What an administrator has set stays.
  */
 async function letPlansFollow(client: Runner): Promise<void> {
-  const { rows } = await client.query<{ statement: string }>(
+  await runWritten(
+    client,
     `SELECT format('ALTER TABLE %s SET (autovacuum_analyze_scale_factor = 0.01)', attrelid::regclass) AS statement
      FROM pg_attribute JOIN pg_class ON pg_class.oid = attrelid
      WHERE attname = 'company_id' AND relkind = 'r' AND relnamespace = current_schema()::regnamespace
-       AND reloptions::text IS DISTINCT FROM '{autovacuum_analyze_scale_factor=0.01}'
+       AND COALESCE(reloptions::text, '') NOT LIKE '%autovacuum_analyze_scale_factor=%'
      ORDER BY attrelid`,
   );
+}
+
+/** Runs the statements that a query answers, if there are any: at most starts there are none. */
+async function runWritten(client: Runner, query: string): Promise<void> {
+  const { rows } = await client.query<{ statement: string }>(query);
   if (rows.length > 0) await client.query(rows.map((row) => row.statement).join(';\n'));
 }
