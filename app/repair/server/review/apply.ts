@@ -9,7 +9,7 @@ import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { getLockDate } from '../../../ledger/server/year-end/period-lock.ts';
 import { tryOut } from '../../../receivables/server/gateways/bookings.ts';
 import { reasonOf } from '../reasons.ts';
-import { type FoundItem, findFaults, idOfKey, type RepairKind } from './kind.ts';
+import { type FoundItem, findAllFaults, findFaults, idOfKey, type RepairKind } from './kind.ts';
 import { sealOfSnapshot } from './snapshot.ts';
 
 /** So many findings does one request work through; the next one takes the rest. */
@@ -34,9 +34,7 @@ export async function applyRepairs(
   kind: RepairKind,
   keys: readonly string[] | 'all',
 ): Promise<ApplyAnswer> {
-  const ids = keys === 'all' ? null : keys.map((key) => idOfKey(kind, key)).filter((id) => id !== null);
-  const { rows } = await findFaults(database, kind, caller.companyId, repairsAtOnce, ids);
-  const found = keys === 'all' ? rows : rows.filter((row) => keys.includes(row.item_key));
+  const found = keys === 'all' ? await findAll(kind, caller.companyId) : await findKeys(kind, caller.companyId, keys);
   await askAboutClosedYears(caller, kind, found);
   const gone = keys === 'all' ? [] : keys.filter((key) => !found.some((row) => row.item_key === key));
   const skipped = gone.map((key) => ({ key, reason: 'It was repaired already, or is no longer wrong.' }));
@@ -52,6 +50,16 @@ export async function applyRepairs(
     }
   }
   return { applied, skipped, reopenedYears: [...reopened.values()] };
+}
+
+async function findAll(kind: RepairKind, companyId: number): Promise<FoundItem[]> {
+  return (await findAllFaults(kind, companyId, repairsAtOnce)).rows;
+}
+
+async function findKeys(kind: RepairKind, companyId: number, keys: readonly string[]): Promise<FoundItem[]> {
+  const ids = keys.map((key) => idOfKey(kind, key)).filter((id) => id !== null);
+  const { rows } = await findFaults(database, kind, companyId, repairsAtOnce, ids);
+  return rows.filter((row) => keys.includes(row.item_key));
 }
 
 /** Asks once for all repairs, before the first of them is made. */

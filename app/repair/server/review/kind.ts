@@ -2,7 +2,7 @@
 // repaired already and cutting to the latest ones is the same for all.
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { Author } from '../../../frame/server/audit.ts';
-import type { Runner, Transaction } from '../../../frame/server/database.ts';
+import { database, type Runner, readSnapshot, type Transaction } from '../../../frame/server/database.ts';
 import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
 import type { Fix, ReviewedDocument } from '../../common/review.ts';
 import type { Carried } from './snapshot.ts';
@@ -38,6 +38,8 @@ export interface RepairKind<Row extends FoundRow = FoundRow> {
   /** Tells quickly which ids are worth looking at, where `find` is slow: then it never gets null. */
   candidates?: string;
   order?: string;
+  /** `find` compares all records of a company with each other, as `candidates` always does. */
+  comparesAll?: true;
   describe(row: Row): { document: ReviewedDocument; problem: string };
   /** Missing for faults that only people can judge. What can't be repaired is refused with the reason. */
   plan?(client: Transaction, scope: PlanScope, row: Row): Promise<Plan>;
@@ -62,15 +64,42 @@ export interface Found {
   rows: FoundItem[];
 }
 
-/** Everything of a kind that isn't repaired, the latest first, or only what has these ids. */
-export async function findFaults(
+/** Everything of a kind that isn't repaired, the latest first. */
+export async function findAllFaults(kind: RepairKind<never>, companyId: number, limit: number): Promise<Found> {
+  const { candidates } = kind;
+  if (!candidates) return inWholeBooks(kind.comparesAll, (client) => readFaults(client, kind, companyId, limit, null));
+  const { rows } = await inWholeBooks(true, (client) => client.query<{ id: number }>(candidates, [companyId]));
+  const ids = rows.map((row) => row.id);
+  return readFaults(database, kind, companyId, limit, ids);
+}
+
+/**
+ * Books that were imported a moment ago look empty to the database: it would compare each of their records with all others,
+ * for minutes.
+ */
+const inWholeBooks = <Answer>(comparesAll: boolean | undefined, read: (client: Runner) => Promise<Answer>) =>
+  readSnapshot(async (client) => {
+    await client.query("SET LOCAL work_mem = '64MB'");
+    if (comparesAll) await client.query('SET LOCAL enable_nestloop = off');
+    return read(client);
+  });
+
+/** What isn't repaired of these ids, the latest first. */
+export const findFaults = (
   client: Runner,
   kind: RepairKind<never>,
   companyId: number,
   limit: number,
-  asked: readonly number[] | null = null,
+  ids: readonly number[],
+): Promise<Found> => readFaults(client, kind, companyId, limit, ids);
+
+async function readFaults(
+  client: Runner,
+  kind: RepairKind<never>,
+  companyId: number,
+  limit: number,
+  ids: readonly number[] | null,
 ): Promise<Found> {
-  const ids = asked ?? (kind.candidates ? await readCandidates(client, kind.candidates, companyId) : null);
   const { rows } = await client.query<FoundItem & { found_count: number; found_total: string }>(
     `WITH found AS (${kind.find}), keyed AS (
        SELECT found.*, concat($3::text, ':', found.id, ':a' || (to_jsonb(found) ->> 'account_id'), ':' || (to_jsonb(found) ->> 'mark')) AS item_key
@@ -84,11 +113,6 @@ export async function findFaults(
     [companyId, ids, kind.prefix, kind.key, limit],
   );
   return { count: rows[0]?.found_count ?? 0, totalCents: toCents(rows[0]?.found_total) ?? 0, rows };
-}
-
-async function readCandidates(client: Runner, candidates: string, companyId: number): Promise<number[]> {
-  const { rows } = await client.query<{ id: number }>(candidates, [companyId]);
-  return rows.map((row) => row.id);
 }
 
 /** The id in a key, or null when the key is another kind's. */

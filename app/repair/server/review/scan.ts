@@ -10,7 +10,7 @@ import { getLockDate } from '../../../ledger/server/year-end/period-lock.ts';
 import { tryOut } from '../../../receivables/server/gateways/bookings.ts';
 import type { Finding, FindingCategory, Fix, FixLine, ScanAnswer } from '../../common/review.ts';
 import { reasonOf } from '../reasons.ts';
-import { type FoundItem, findFaults, type Plan, type PlanScope, type RepairKind } from './kind.ts';
+import { type Found, type FoundItem, findAllFaults, type Plan, type PlanScope, type RepairKind } from './kind.ts';
 import { repairKinds } from './kinds.ts';
 
 /** Of each kind, so many findings are shown. */
@@ -25,12 +25,31 @@ export async function scanBooks(author: Author, seesPay = true): Promise<Omit<Sc
   const lockDate = await getLockDate(companyId);
   const scope = { ...author, lockDate };
   const categories: FindingCategory[] = [];
-  for (const kind of repairKinds) categories.push(await scanKind(scope, kind, seesPay));
+  const found = await searchForAll(companyId);
+  for (const [index, kind] of repairKinds.entries())
+    categories.push(await showKind(scope, kind, found[index]!, seesPay));
   await noteOutcome(companyId, categories);
   return { categories, lock_date: lockDate, first_open_day: lockDate && addDays(lockDate, 1) };
 }
 
-async function scanKind(scope: PlanScope, kind: RepairKind, seesPay: boolean): Promise<FindingCategory> {
+/** Two at a time: whoever works meanwhile has the rest of the machine. */
+async function searchForAll(companyId: number): Promise<PromiseSettledResult<Found>[]> {
+  const found: PromiseSettledResult<Found>[] = [];
+  const waiting = repairKinds.entries();
+  const searchOn = async () => {
+    for (const [index, kind] of waiting)
+      found[index] = (await Promise.allSettled([findAllFaults(kind, companyId, shownFindings)]))[0];
+  };
+  await Promise.all([searchOn(), searchOn()]);
+  return found;
+}
+
+async function showKind(
+  scope: PlanScope,
+  kind: RepairKind,
+  search: PromiseSettledResult<Found>,
+  seesPay: boolean,
+): Promise<FindingCategory> {
   const { key, title, what, why } = kind;
   const mode = kind.plan ? 'repair' : 'review';
   const category = {
@@ -46,7 +65,8 @@ async function scanKind(scope: PlanScope, kind: RepairKind, seesPay: boolean): P
     items: [],
   } as const;
   try {
-    const found = await findFaults(database, kind, scope.companyId, shownFindings);
+    if (search.status === 'rejected') throw search.reason;
+    const found = search.value;
     const hidden = seesPay ? [] : found.rows.filter((row) => row.is_pay);
     const items = await withPlans(
       scope,

@@ -25,6 +25,7 @@ export const accountBalances: RepairKind<DriftedAccount> = {
   itemType: 'account',
   order: 'amount DESC, id',
   // With both amounts in its key, an account that drifts again is found again.
+  comparesAll: true,
   find: `
     SELECT account.id, NULL AS date, abs(expected - balance) AS amount, NULL AS party, account_number, account_name, balance,
       expected, concat(balance, '/', expected) AS mark,

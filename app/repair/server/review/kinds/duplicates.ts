@@ -26,6 +26,7 @@ export const duplicates: RepairKind<PostedTwice> = {
   why: 'Earlier versions posted the invoices of a batch a second time when the program started.',
   prefix: 'inv',
   itemType: 'invoice',
+  comparesAll: true,
   find: `
     SELECT invoice.id, invoice_number, invoice_date AS date, total_amount AS amount, ${customerNameSql} AS party,
       transaction_id AS linked_id, COALESCE(transaction_id, (journals -> 0 ->> 'id')::integer) AS source_transaction_id, journals
