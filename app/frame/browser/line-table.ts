@@ -9,6 +9,9 @@ import { rowsInWindow, showLater } from './records/later-rows.ts';
 
 export type Line = HTMLTableRowElement;
 
+/** In pixels, at the least: of a line with its fields, and of what a form has above and below its lines. */
+const [lineHeight, formHeight] = [30, 200];
+
 export interface LineTableOptions<Stored> {
   /** The body of the table that `lineSheet` draws. Others may empty it, and fill its lines without a key. */
   container: HTMLElement;
@@ -69,7 +72,7 @@ export class LineTable<Stored extends { id?: number }> {
     this.addLines(records);
     this.addWaitingLine();
     this.changed();
-    showLater(this.lines().slice(rowsInWindow()));
+    showLater(this.lines().slice(rowsInWindow(lineHeight, formHeight)));
   }
 
   /** Appends a line, empty or with a record's values. Whoever adds several calls `changed` once they all stand. */

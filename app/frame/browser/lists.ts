@@ -33,7 +33,7 @@ export interface Item {
   [column: string]: any;
 }
 
-const freshMs = 60_000;
+export const freshMs = 60_000;
 
 interface ListAddress {
   path: string;
@@ -158,6 +158,12 @@ export const vendorList = new SharedList<Vendor>({
 });
 /** Products and services. */
 export const itemList = new SharedList<Item>({ path: '/api/products', query: 'active_only=true&packed=true' });
+
+/** Reads those of the lists that nothing is known of yet. Others are good enough to know a name by. */
+export async function loadUnknown(...lists: SharedList<any>[]): Promise<void> {
+  const unknown = lists.filter((list) => list.current().length === 0 && !list.isFresh);
+  await Promise.all(unknown.map((list) => list.load()));
+}
 
 const dataCache = { accounts: accountList, customers: customerList, vendors: vendorList } as const;
 

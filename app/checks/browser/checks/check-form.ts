@@ -5,7 +5,7 @@ import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { checkAmounts, readAmountField } from '../../../frame/browser/inputs/amount-field.ts';
 import type { Party } from '../../../frame/browser/inputs/party-field.ts';
-import { accountList, customerList, vendorList } from '../../../frame/browser/lists.ts';
+import { accountList, customerList, loadUnknown, vendorList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { mountModal, saveModal } from '../../../frame/browser/modal.ts';
@@ -280,11 +280,8 @@ async function fill(check?: StoredEntry, templateKeeper?: TemplateKeeper): Promi
   else begin();
 }
 
-/** Lists that stand already are good enough to know a name by. */
-async function loadNames(): Promise<void> {
-  const missing = [customerList, vendorList].filter((list) => list.current().length === 0);
-  await Promise.all(missing.map((list) => list.load())).catch(() => {});
-}
+/** Without them the check can still be written. */
+const loadNames = (): Promise<void> => loadUnknown(customerList, vendorList).catch(() => {});
 
 function begin(): void {
   field('checkDate').value = todayLocal();

@@ -5,8 +5,9 @@ import { untilIdle } from '../idle.ts';
 /** In pixels, where rows are as low as people can have them. */
 const lowestRow = 24;
 
-/** More rows than these don't fit into the window. */
-export const rowsInWindow = (): number => Math.ceil(window.innerHeight / lowestRow);
+/** More rows than these don't fit into the window, of which something else may take `aboveAndBelow` in any case. */
+export const rowsInWindow = (rowHeight = lowestRow, aboveAndBelow = 0): number =>
+  Math.ceil((window.innerHeight - aboveAndBelow) / rowHeight);
 
 /** Hides rows that are about to be drawn beyond the edge of the window. `showing` may keep the place while they appear. */
 export function showLater(rows: readonly HTMLElement[], showing = (show: () => void): void => show()): void {

@@ -3,8 +3,8 @@
 
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { ComboSelect } from '../../../frame/browser/inputs/combo-select.ts';
+import { KeptAnswer } from '../../../frame/browser/kept-answer.ts';
 import { SharedList } from '../../../frame/browser/lists.ts';
-import { request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged, state } from '../../../frame/browser/state.ts';
 import type { TrackingSettings } from '../../common/dimensions.ts';
 
@@ -44,6 +44,7 @@ export const trackingKinds = ['class', 'location'] as const;
 export type ClassAndLocation = Partial<Record<'class_id' | 'location_id', number | null>>;
 
 const notTracked: TrackingSettings = { track_classes: false, track_locations: false };
+const trackingSettings = new KeptAnswer<TrackingSettings>('/api/tracking-settings');
 const settingsListeners = new Set<() => void>();
 let settings = notTracked;
 
@@ -110,14 +111,18 @@ export function takeTrackingSettings(answered: TrackingSettings): void {
 
 /** Reads whether classes and locations are tracked. */
 export async function readTrackingSettings(): Promise<void> {
-  if (state.companyId === null) return;
-  takeTrackingSettings(await request<TrackingSettings>('GET', '/api/tracking-settings'));
+  trackingSettings.forget();
+  await takeKeptSettings();
 }
 
-/** The same for forms: when it fails, everything stays as it was. */
+async function takeKeptSettings(): Promise<void> {
+  if (state.companyId !== null) takeTrackingSettings(await trackingSettings.read());
+}
+
+/** The same for forms, as it was within the last minute. When it fails, everything stays as it was. */
 export async function loadTrackingSettings(): Promise<void> {
   try {
-    await readTrackingSettings();
+    await takeKeptSettings();
   } catch (error) {
     console.error('The tracking settings could not be loaded:', error);
   }
@@ -125,6 +130,7 @@ export async function loadTrackingSettings(): Promise<void> {
 
 /** To be called after classes or locations were changed elsewhere than in their own lists. */
 export async function reloadTracking(): Promise<void> {
+  trackingSettings.forget();
   await loadTrackingSettings();
   await Promise.all(trackedKinds().map((kind) => trackingLists[kind].list.reload()));
 }

@@ -10,7 +10,7 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { rowButton } from '../../../frame/browser/records/row-button.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
-import type { CustomFieldDefinition } from './custom-fields.ts';
+import { type CustomFieldDefinition, customFields } from './custom-fields.ts';
 
 const modalId = 'customFieldModal';
 
@@ -89,6 +89,8 @@ export async function showCustomFieldDefinitions(container: HTMLElement): Promis
 
 /** Lists the fields of the kind of record that the filter names. */
 export async function loadCustomFieldDefinitions(): Promise<void> {
+  // It is called after each change here.
+  customFields.forget();
   const container = document.getElementById('customFieldsList');
   if (!container) return;
   const entityType = field('customFieldEntityFilter').value;

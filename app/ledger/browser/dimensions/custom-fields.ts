@@ -1,6 +1,7 @@
 // The company's own fields on record forms and in their details. What they are stands in the settings, see
 // custom-field-definitions.ts.
 import { draw, html, nothing } from '../../../frame/browser/draw.ts';
+import { KeptAnswer } from '../../../frame/browser/kept-answer.ts';
 import { latest } from '../../../frame/browser/latest.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -25,6 +26,9 @@ export interface FilledCustomField {
   field_type: string;
 }
 
+/** Those of all kinds of records, in their order. */
+export const customFields = new KeptAnswer<CustomFieldDefinition[]>('/api/custom-fields/definitions');
+
 interface StoredValue {
   definition_id: number;
   field_value: string | null;
@@ -46,11 +50,7 @@ export async function renderCustomFieldsForEntity(
   container.classList.add('hidden');
   draw(container, nothing);
   try {
-    const reading = Promise.all([
-      readActiveDefinitions(entityType),
-      entityId === null ? new Map<number, string>() : readValues(entityType, entityId),
-    ]);
-    const answers = await latest(container, reading);
+    const answers = await latest(container, readFields(entityType, entityId));
     if (!answers) return;
     const [definitions, values] = answers;
     container.className = definitions.length === 0 ? 'hidden' : 'form-grid';
@@ -90,9 +90,7 @@ export async function getCustomFieldValuesForEntity(
   entityId: number,
 ): Promise<FilledCustomField[]> {
   try {
-    const definitions = await readActiveDefinitions(entityType);
-    if (definitions.length === 0) return [];
-    const values = await readValues(entityType, entityId);
+    const [definitions, values] = await readFields(entityType, entityId);
     return definitions
       .map(({ id, field_name, field_type }) => {
         const value = values.get(id) ?? '';
@@ -128,12 +126,19 @@ export async function renderCustomFieldValuesReadOnly(
   );
 }
 
+async function readFields(
+  entityType: CustomFieldEntity,
+  entityId: number | null,
+): Promise<[CustomFieldDefinition[], Map<number, string>]> {
+  const definitions = await readActiveDefinitions(entityType);
+  const hasValues = definitions.length > 0 && entityId !== null;
+  return [definitions, hasValues ? await readValues(entityType, entityId) : new Map()];
+}
+
 async function readActiveDefinitions(entityType: CustomFieldEntity): Promise<CustomFieldDefinition[]> {
-  const definitions = await request<CustomFieldDefinition[]>(
-    'GET',
-    `/api/custom-fields/definitions?entityType=${entityType}`,
+  return (await customFields.read()).filter(
+    (definition) => definition.entity_type === entityType && definition.is_active,
   );
-  return definitions.filter((definition) => definition.is_active);
 }
 
 async function readValues(entityType: CustomFieldEntity, entityId: number): Promise<Map<number, string>> {

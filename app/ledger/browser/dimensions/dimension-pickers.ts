@@ -2,6 +2,7 @@
 // dimension.
 import { addStyles, type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { ComboSelect } from '../../../frame/browser/inputs/combo-select.ts';
+import { KeptAnswer } from '../../../frame/browser/kept-answer.ts';
 import { chooseStored } from '../../../frame/browser/picker.ts';
 import { publish } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -46,6 +47,7 @@ interface TrackingFields extends ClassAndLocation {
   tracking_assignments?: Assignment[];
 }
 
+export const dimensionsInUse = new KeptAnswer<DimensionList>('/api/tracking-dimensions');
 const valueLists = new Map<number, DimensionValue[]>();
 /** Containers whose pickers stand and are filled. Others know nothing of what the record holds. */
 const filledContainers = new WeakSet<Element>();
@@ -130,7 +132,7 @@ const noDimensions: DimensionList = { dimensions: [], max_custom_dimensions: 5, 
 
 export async function dpLoadDimensions(): Promise<DimensionList> {
   try {
-    return await request<DimensionList>('GET', '/api/tracking-dimensions');
+    return await dimensionsInUse.read();
   } catch (error) {
     console.error('The tracking dimensions could not be loaded:', error);
     return noDimensions;

@@ -12,7 +12,7 @@ import { request } from '../../../frame/browser/request.ts';
 import { mayWrite, onCompanyChanged } from '../../../frame/browser/state.ts';
 import type { Dimension } from '../../common/dimensions.ts';
 import { reloadTracking } from './class-location-fields.ts';
-import type { DimensionList } from './dimension-pickers.ts';
+import { type DimensionList, dimensionsInUse } from './dimension-pickers.ts';
 import { loadDimensionValues, openDimensionValueModal } from './dimension-values.ts';
 import styles from './dimensions.css' with { type: 'text' };
 
@@ -61,7 +61,7 @@ export async function loadTrackingDimensions(): Promise<void> {
   const container = document.getElementById('trackingDimensionsList');
   if (!container) return;
   try {
-    const answer = await latest(container, request<DimensionList>('GET', '/api/tracking-dimensions'));
+    const answer = await latest(container, dimensionsInUse.readAnew());
     if (!answer) return;
     shown = answer;
     drawInPlace(container, listTemplate(shown));

@@ -1,12 +1,14 @@
 // The field that says for which other company of the user a party stands. Its section shows only to who has one.
 import { draw, html } from '../../../frame/browser/draw.ts';
+import { KeptAnswer } from '../../../frame/browser/kept-answer.ts';
 import { latest } from '../../../frame/browser/latest.ts';
-import { request } from '../../../frame/browser/request.ts';
 
 interface PartnerCompany {
   id: number;
   name: string;
 }
+
+const partnerCompanies = new KeptAnswer<PartnerCompany[]>('/api/consolidation/eligible-partners');
 
 export async function loadIntercompanyPartners(
   selectId: string,
@@ -17,10 +19,10 @@ export async function loadIntercompanyPartners(
   const section = document.getElementById(sectionId);
   if (!select || !section) return;
   section.classList.add('hidden');
-  const reading = request('GET', '/api/consolidation/eligible-partners').catch(() => null);
+  const reading = partnerCompanies.read().catch(() => null);
   const answer = await latest(select, reading);
   if (answer === undefined) return;
-  const partners: PartnerCompany[] = Array.isArray(answer) ? answer : [];
+  const partners = answer ?? [];
   draw(select, [
     html`<option value="">— Not an intercompany relationship —</option>`,
     ...partners.map(({ id, name }) => html`<option value=${id}>${name}</option>`),

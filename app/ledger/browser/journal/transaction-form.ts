@@ -4,7 +4,7 @@
 import { html } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { attachPartyField, openQuickCreate, readParty, writeParty } from '../../../frame/browser/inputs/party-field.ts';
-import { accountList, customerList, vendorList } from '../../../frame/browser/lists.ts';
+import { accountList, customerList, loadUnknown, vendorList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { closeModal, markModalSaved, mountModal, renewRequestKey, saveModal } from '../../../frame/browser/modal.ts';
@@ -225,8 +225,7 @@ async function fill(entry?: StoredEntry): Promise<void> {
     fillTrackingFields('enhancedTransaction', entry),
     renderCustomFieldsForEntity('transactionCustomFields', 'transaction', entry?.id),
   ]);
-  const missing = [accountList, customerList, vendorList].filter((list) => list.current().length === 0);
-  await Promise.all(missing.map((list) => list.load()));
+  await loadUnknown(accountList, customerList, vendorList);
   if (entry) fillStored(entry);
   else begin();
   await furtherFields;

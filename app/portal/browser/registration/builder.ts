@@ -10,6 +10,7 @@ import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.t
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { localDateStr } from '../../../frame/common/local-dates.ts';
+import { customFields } from '../../../ledger/browser/dimensions/custom-fields.ts';
 import type { CatalogField, FieldCatalog, RegistrationPortal } from '../../common/registration.ts';
 import styles from './builder.css' with { type: 'text' };
 import { registrationsChanged } from './changes.ts';
@@ -220,6 +221,7 @@ export async function regCreateCustomField(): Promise<void> {
     fieldType,
     ...(fieldType === 'dropdown' && { fieldOptions }),
   });
+  customFields.forget();
   regCatalog = await request<FieldCatalog>('GET', '/api/registration-portals/field-catalog');
   regBuilderFields = regBuildFieldState([...included(), { key: `cf_${id}` }]);
   drawFields();
