@@ -53,11 +53,6 @@ export async function postUnasked<Item extends { id: number; created_by?: number
   return failed;
 }
 
-export function batchesOf<Item>(items: readonly Item[], size: number): Item[][] {
-  const count = Math.ceil(items.length / size);
-  return Array.from({ length: count }, (_, index) => items.slice(index * size, (index + 1) * size));
-}
-
 /**
  * Works through batches, one after the other. Whoever posts in the meantime gets the machine for a quarter of the time that each
  * of them has taken.

@@ -1,7 +1,9 @@
 // What was chosen for one line is offered for the merchant's other lines, and for all that will come.
+
 import { accountLabel } from '../../frame/browser/inputs/account-order.ts';
 import { accountList } from '../../frame/browser/lists.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
+import { batchesOf } from '../../frame/common/batches.ts';
 import { countOf } from '../../frame/common/words.ts';
 import type { BankLineInReview } from '../common/bank-review.ts';
 import { merchantKey } from '../common/merchants.ts';
@@ -64,8 +66,7 @@ export async function applySimilar(id: number | string): Promise<void> {
 /** Answers how many lines took it. */
 export async function assignAll(lines: readonly BankLineInReview[], assignment: Assignment): Promise<number> {
   let doneCount = 0;
-  for (let start = 0; start < lines.length; start += atOnce) {
-    const group = lines.slice(start, start + atOnce);
+  for (const group of batchesOf(lines, atOnce)) {
     const answers = await Promise.all(group.map((line) => assignLine(line, assignment)));
     doneCount += answers.filter(Boolean).length;
   }

@@ -1,10 +1,12 @@
 // The report on screen on paper, as a PDF and as a CSV file: all of them draw the same table.
+
 import Papa from 'papaparse';
 import { saveFile } from '../../frame/browser/downloads.ts';
 import { todayLocal } from '../../frame/browser/local-dates.ts';
 import { showFailure, showNotice, showProgress } from '../../frame/browser/notice.ts';
 import { openPaper, printPage } from '../../frame/browser/paper.ts';
 import { request, requestFile } from '../../frame/browser/request.ts';
+import { batchesOf } from '../../frame/common/batches.ts';
 import { printableReport } from '../common/report-page.ts';
 import { csvCells, guardCell, type ReportTable, writeCsvRows } from '../common/report-table.ts';
 
@@ -50,10 +52,7 @@ async function writeCsv(readTable: ReadTable, word: string): Promise<void> {
   const table = await showProgress('Writing the file…', Promise.resolve(readTable()));
   const { title, paperTitle = title, labelTitle, columns, rows } = table;
   const parts = ['\uFEFF', writeCsvRows([[labelTitle, ...columns.map((column) => column.title)]])];
-  for (let start = 0; start < rows.length; start += rowsOfPart) {
-    const part = rows.slice(start, start + rowsOfPart);
-    parts.push(writeCsvRows(part.map((row) => csvCells(row, columns))));
-  }
+  for (const part of batchesOf(rows, rowsOfPart)) parts.push(writeCsvRows(part.map((row) => csvCells(row, columns))));
   const name = `${paperTitle.replace(/[^A-Za-z0-9]/g, '_')}_${todayLocal()}.csv`;
   saveFile(new File(parts, name, { type: 'text/csv;charset=utf-8;' }));
   showNotice(`${word} exported to CSV`, 'success');

@@ -1,4 +1,5 @@
 // Posting the periods of accrual schedules, and taking the latest one back.
+import { batchesOf } from '../../../frame/common/batches.ts';
 import { readDate } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
@@ -18,7 +19,7 @@ import { holdEntries, linesOf } from '../../../ledger/server/journal/stored-entr
 import { readRole, submitForApproval } from '../../../ledger/server/transactions/entry-approval.ts';
 import { type AccrualSchedule, debitsTarget } from '../../common/accruals.ts';
 import { dayOfPeriod } from '../../common/periods.ts';
-import { batchesOf, holdDue, inTurns, postUnasked } from '../due.ts';
+import { holdDue, inTurns, postUnasked } from '../due.ts';
 import { describePosting, isDueSql, isLiveSql, missingSchedule, passCountedPeriods } from './accruals.ts';
 
 const entryType = 'Adjusting Entry';

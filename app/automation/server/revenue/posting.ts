@@ -1,5 +1,6 @@
 // Contract revenue that is due, on its way into the books. It is posted whatever its day: what is locked or closed gets it on
 // the first open day after it.
+import { batchesOf } from '../../../frame/common/batches.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
 import { countOf } from '../../../frame/common/words.ts';
@@ -11,7 +12,7 @@ import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { postEntries } from '../../../ledger/server/journal/journal.ts';
 import type { Posting } from '../../../ledger/server/journal/posting.ts';
 import type { PendingEntries, PendingEntry, PostedRevenue } from '../../common/revenue/contracts.ts';
-import { batchesOf, holdDue, inTurns, type OpenDay, postUnasked, readOpenDays } from '../due.ts';
+import { holdDue, inTurns, type OpenDay, postUnasked, readOpenDays } from '../due.ts';
 import { isFulfilledSql } from './planning.ts';
 
 /** Owns the entries of a contract, by the contract's id. */

@@ -1,5 +1,6 @@
 // The ways in which templates become documents on the server: the run that makes what is due in all companies, and the
 // buttons for one template.
+import { batchesOf } from '../../../frame/common/batches.ts';
 import { readDate } from '../../../frame/common/body-columns.ts';
 import { formatDateOnPaper } from '../../../frame/common/dates.ts';
 import { fieldsOf, isEmptyField, validateDate } from '../../../frame/common/field-rules.ts';
@@ -18,7 +19,7 @@ import {
   waitsForAnswer,
 } from '../../common/template-dates.ts';
 import { type CaughtUp, type CreatedDocument, type CreatedNow, isFrequency } from '../../common/templates.ts';
-import { batchesOf, type Failed, holdDue, inTurns, postUnasked, reasonOf } from '../due.ts';
+import { type Failed, holdDue, inTurns, postUnasked, reasonOf } from '../due.ts';
 import {
   advanceTemplate,
   type Created,

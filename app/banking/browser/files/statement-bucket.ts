@@ -1,5 +1,6 @@
 // Statements in PDF, dropped in by the handful: their lines are shown and checked against both balances, and then wait for
 // matching. None is posted from here, since an amount may have been misread.
+
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { addStyles, draw, drawInPlace, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
@@ -15,6 +16,7 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { readStored, writeStored } from '../../../frame/browser/storage.ts';
 import { currentView } from '../../../frame/browser/view.ts';
+import { batchesOf } from '../../../frame/common/batches.ts';
 import { isCalendarDate } from '../../../frame/common/dates.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import { countOf } from '../../../frame/common/words.ts';
@@ -188,15 +190,15 @@ async function processPdfFiles(files: readonly File[]): Promise<void> {
   say(theme().processingMessage);
   place('pdfDropZone').ariaBusy = 'true';
   try {
-    for (let start = 0; start < files.length; start += mostFiles) {
+    for (const batch of batchesOf(files, mostFiles)) {
       const form = new FormData();
       form.set('bankAccount', account);
-      for (const file of files.slice(start, start + mostFiles)) form.append('pdfFiles', file);
+      for (const file of batch) form.append('pdfFiles', file);
       const reading = request<{ results: PdfResult[] }>('POST', '/api/bank-import/parse-pdf', form);
       const answer = await asking.answer(reading);
       if (!answer) return;
       takeResults(answer.results);
-      filesRead.push(...files.slice(start, start + mostFiles));
+      filesRead.push(...batch);
     }
     const hasLines = pdfParserState.allTransactions.length > 0;
     say(hasLines ? theme().successMessage : theme().dropMessage);

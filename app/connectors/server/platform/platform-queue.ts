@@ -1,5 +1,5 @@
 // What the platform is to hear of these books. Whoever raises an event goes on at once; a job delivers it.
-import { batchesOf } from '../../../automation/server/due.ts';
+import { batchesOf } from '../../../frame/common/batches.ts';
 import { database } from '../../../frame/server/database.ts';
 import { decrypt } from '../../../frame/server/encryption.ts';
 import type { Job } from '../../../frame/server/jobs.ts';

@@ -1,5 +1,6 @@
 // Taking an import back: everything that its batch brought goes, and what users did since stays where it can. Payments that
 // they received wait as unapplied, and records that others use are kept.
+import { batchesOf } from '../../../frame/common/batches.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Runner, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
@@ -147,7 +148,6 @@ async function removeEntriesOf(client: Transaction, companyId: number, batchId: 
   const ids = entries.map((entry) => entry.id);
   // Else each row would be changed once before it goes.
   await client.query('DELETE FROM import_source_transactions WHERE batch_id = $1', [batchId]);
-  for (let start = 0; start < ids.length; start += atOnce)
-    await deleteEntries(client, companyId, ids.slice(start, start + atOnce));
+  for (const batch of batchesOf(ids, atOnce)) await deleteEntries(client, companyId, batch);
   return ids.length;
 }

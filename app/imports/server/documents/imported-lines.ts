@@ -1,4 +1,5 @@
 // The lines of the imported history on receivables and payables, for which no document stands yet.
+import { batchesOf } from '../../../frame/common/batches.ts';
 import { toCents } from '../../../frame/common/money.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { givingWay } from '../../../frame/server/giving-way.ts';
@@ -47,8 +48,7 @@ export async function readControlLines(
     [companyId],
   );
   const lines: ControlLine[] = [];
-  for (let start = 0; start < entries.length; start += entriesAtOnce) {
-    const ids = entries.slice(start, start + entriesAtOnce).map(({ id }) => id);
+  for (const batch of batchesOf(entries, entriesAtOnce)) {
     // Nothing is known yet of rows that this very transaction has written: unless each entry's lines are looked up by
     // themselves (OFFSET 0), the database may read those of all others for each piece.
     const { rows } = await client.query<Omit<ControlLine, 'cents'> & { amount: string }>(
@@ -65,7 +65,7 @@ export async function readControlLines(
          AND CASE line.entity_type WHEN 'customer' THEN account_id = ANY ($2) WHEN 'vendor' THEN account_id = ANY ($3) END
          AND ${isLineOfNoDocumentSql()}
        ORDER BY entry.transaction_date, entry.id, line.id`,
-      [ids, accountIds.customer, accountIds.vendor],
+      [batch.map(({ id }) => id), accountIds.customer, accountIds.vendor],
     );
     for (const { amount, ...line } of rows) lines.push({ ...line, cents: toCents(amount)! });
   }
@@ -88,12 +88,12 @@ export async function readEntryParts(
 ): Promise<Map<number, EntryPart[]>> {
   const parts = new Map<number, EntryPart[]>();
   const giveWay = givingWay();
-  for (let start = 0; start < transactionIds.length; start += entriesAtOnce) {
+  for (const ids of batchesOf(transactionIds, entriesAtOnce)) {
     const { rows } = await client.query<Omit<EntryPart, 'cents'> & { amount: string }>(
       `SELECT transaction_id, account_id, account_type, memo, credit - debit AS amount
        FROM transaction_entries line JOIN accounts ON accounts.id = account_id
        WHERE transaction_id = ANY ($1) ORDER BY line.id`,
-      [transactionIds.slice(start, start + entriesAtOnce)],
+      [ids],
     );
     for (const { amount, ...part } of rows) {
       const ofEntry = parts.get(part.transaction_id);

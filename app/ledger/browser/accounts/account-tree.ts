@@ -5,6 +5,7 @@
 import { type Content, html, nothing, repeat, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { accountLabel, type PlacedAccount } from '../../../frame/browser/inputs/account-order.ts';
 import type { Account } from '../../../frame/browser/lists.ts';
+import { batchesOf } from '../../../frame/common/batches.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { accountCategories, typeColourClass } from './account-categories.ts';
 import { isBankAccount } from './account-display.ts';
@@ -105,11 +106,9 @@ export function rowGroups(
   accounts: readonly PlacedAccount[],
   row: (placed: PlacedAccount) => TemplateResult,
 ): TemplateResult[] {
-  const starts = Array.from({ length: Math.ceil(accounts.length / groupSize) }, (_, index) => index * groupSize);
-  return starts.map((start) => {
-    const members = accounts.slice(start, start + groupSize);
+  return batchesOf(accounts, groupSize).map((members, index) => {
     // Ticks and the focus stay with their accounts when these change places.
-    return html`<tbody style=${`--rows: ${members.length}`}>${start === 0 ? header : nothing}${repeat(
+    return html`<tbody style=${`--rows: ${members.length}`}>${index === 0 ? header : nothing}${repeat(
       members,
       ({ account }) => account.id,
       row,

@@ -1,5 +1,6 @@
 // The one way into the journal. Documents, payments, payroll, imports and people all post through `postEntries`: it
 // lets nothing in that is unbalanced, locked or on another company's account, and keeps balances in step.
+import { batchesOf } from '../../../frame/common/batches.ts';
 import { isCalendarDate } from '../../../frame/common/dates.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
@@ -52,9 +53,7 @@ export async function postEntries(
   postings: readonly Posting[],
 ): Promise<Array<PostedEntry | Refusal>> {
   const results: Array<PostedEntry | Refusal> = [];
-  for (let start = 0; start < postings.length; start += entriesPerStatement) {
-    results.push(...(await postBatch(client, postings.slice(start, start + entriesPerStatement))));
-  }
+  for (const batch of batchesOf(postings, entriesPerStatement)) results.push(...(await postBatch(client, batch)));
   return results;
 }
 

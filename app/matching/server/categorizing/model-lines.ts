@@ -1,6 +1,8 @@
 // What the language model is asked about waiting lines, and how its answer is read. Bank texts are written by strangers, so
 // whatever it proposes is checked against the books and waits for a person.
+
 import type Anthropic from '@anthropic-ai/sdk';
+import { batchesOf } from '../../../frame/common/batches.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { database } from '../../../frame/server/database.ts';
@@ -45,12 +47,9 @@ export async function inBatches<Result>(
   lines: readonly ModelLine[],
   work: (batch: readonly ModelLine[]) => Promise<Result>,
 ): Promise<Result[]> {
-  const batches = Array.from({ length: Math.ceil(lines.length / linesAtOnce) }, (_, index) =>
-    lines.slice(index * linesAtOnce, (index + 1) * linesAtOnce),
-  );
   const results: Result[] = [];
-  for (let start = 0; start < batches.length; start += requestsAtOnce)
-    results.push(...(await Promise.all(batches.slice(start, start + requestsAtOnce).map(work))));
+  for (const together of batchesOf(batchesOf(lines, linesAtOnce), requestsAtOnce))
+    results.push(...(await Promise.all(together.map(work))));
   return results;
 }
 

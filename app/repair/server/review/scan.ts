@@ -1,5 +1,6 @@
 // Looks through a company's books for what older versions and imports have left, with the repair of each fault. A scan
 // changes nothing: the plans are made in transactions that are always taken back.
+import { batchesOf } from '../../../frame/common/batches.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import type { Author } from '../../../frame/server/audit.ts';
@@ -91,8 +92,7 @@ async function withPlans(scope: PlanScope, kind: RepairKind, rows: readonly Foun
   const findings: Finding[] = [];
   if (rows.length === 0) return findings;
   const known = await readAccounts(database, scope.companyId);
-  for (let start = 0; start < rows.length; start += plansAtOnce) {
-    const batch = rows.slice(start, start + plansAtOnce);
+  for (const batch of batchesOf(rows, plansAtOnce)) {
     if (!kind.plan) findings.push(...batch.map((row) => findingOf(kind, row)));
     else
       await tryOut(async (client) => {
