@@ -29,7 +29,8 @@ export async function run(): Promise<void> {
   await measure('Balance sheet', `balance-sheet?${day}`, 250);
   await measure('Trial balance', `trial-balance?${day}`, 250);
   await measure('General ledger of a year, all accounts', `general-ledger?${period}`, 250);
-  await measure('Receivables aging', `ar-aging?${day}`, 100);
+  // As the page asks for it.
+  await measure('Receivables aging', `ar-aging?${day}&packed=true`, 100);
   await measure('Income statement on the cash basis', `income-statement?${period}&accountingMethod=cash`, 500);
   await measure('Balance sheet on the cash basis', `balance-sheet?${day}&accountingMethod=cash`, 500);
   await measure(

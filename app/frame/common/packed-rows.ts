@@ -9,10 +9,10 @@ export interface PackedRows {
   packed: unknown[][];
 }
 
-/** All rows must have the same columns, as those of one statement do. */
-export function packRows(rows: readonly Row[]): PackedRows {
+/** All rows must have the same columns, as those of one statement do, or `names` tells all that there are. */
+export function packRows(rows: readonly Row[], names: readonly string[] = Object.keys(rows[0] ?? {})): PackedRows {
   const [first = {}, ...others] = rows as Record<string, unknown>[];
-  const columns = Object.keys(first).filter((name) => others.some((row) => row[name] !== first[name]));
+  const columns = names.filter((name) => others.some((row) => row[name] !== first[name]));
   const common = { ...first };
   for (const name of columns) delete common[name];
   return { common, columns, packed: rows.map((row) => columns.map((name) => (row as typeof first)[name])) };

@@ -1,4 +1,5 @@
 // The answers of open invoices and bills, and of their aging. Amounts are in US dollars, as the books are kept.
+import { type PackedRows, packRows, unpackRows } from '../../frame/common/packed-rows.ts';
 
 export interface OpenInvoice {
   invoiceId: number;
@@ -47,6 +48,28 @@ export interface Aging<Document> {
   agingBuckets: Record<AgingBucket, Document[]>;
   totals: Record<AgingBucket | 'total', number>;
 }
+
+/** An aging as pages ask for it: it may hold tens of thousands of documents. */
+export type PackedAging = Omit<Aging<never>, 'agingBuckets'> & { agingBuckets: Record<AgingBucket, PackedRows> };
+
+export const packAging = (aging: Aging<object>): PackedAging => ({
+  ...aging,
+  agingBuckets: eachBucket(aging.agingBuckets, (documents) =>
+    // Only some of them have an entry to open.
+    packRows(documents, Object.keys({ transactionId: null, ...documents[0] })),
+  ),
+});
+
+export const unpackAging = <Document extends object>(aging: PackedAging): Aging<Document> => ({
+  ...aging,
+  agingBuckets: eachBucket(aging.agingBuckets, (packed) => unpackRows<Document>(packed)!),
+});
+
+const eachBucket = <From, To>(buckets: Record<AgingBucket, From>, change: (bucket: From) => To) =>
+  Object.fromEntries(Object.entries<From>(buckets).map(([key, bucket]) => [key, change(bucket)])) as Record<
+    AgingBucket,
+    To
+  >;
 
 export interface AgedInvoice {
   /** Null for money that pays no invoice yet, whose amount is below 0, and for plain entries on receivables. */

@@ -10,9 +10,10 @@ import {
   paymentSummaryTable,
   tradeByPartyTable,
 } from '../../common/list-tables.ts';
+import { type AgedInvoice, type Aging, type PackedAging, unpackAging } from '../../common/open-documents.ts';
 import { partyTransactionsTable } from '../../common/party-transactions.ts';
 import type { ReportTable, TableContext } from '../../common/report-table.ts';
-import { drawnToday, listReport, noPaper, type ReportKind, type ReportWords } from './report-kind.ts';
+import { drawnToday, listReport, noPaper, type ReportKind, type ReportWords, readReport } from './report-kind.ts';
 
 /** Customers' and vendors' reports are drawn by the same functions. */
 const forParty =
@@ -109,8 +110,18 @@ export const reports: Record<string, ReportKind> = {
   },
 };
 
-type AgingAnswer = Parameters<typeof agingTable>[0];
-
-function agingReport(path: string, draw: (answer: AgingAnswer, context: TableContext) => ReportTable): ReportKind {
-  return { dates: 'day', isFiltered: true, read: listReport(path, draw) };
+/** Customers' and vendors' documents alike. */
+function agingReport(
+  path: string,
+  draw: (aging: Aging<AgedInvoice>, context: TableContext) => ReportTable,
+): ReportKind {
+  return {
+    dates: 'day',
+    isFiltered: true,
+    async read(query) {
+      const packed = await readReport<PackedAging>(path, new URLSearchParams([...query, ['packed', 'true']]));
+      const data = unpackAging<AgedInvoice>(packed);
+      return { data, draw: (context) => draw(data, context) };
+    },
+  };
 }

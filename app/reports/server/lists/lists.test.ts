@@ -7,6 +7,7 @@ import { addDays } from '../../../frame/common/dates.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { database, query } from '../../../frame/server/database.ts';
 import { salesTaxTable } from '../../common/activity-tables.ts';
+import { type AgedInvoice, unpackAging } from '../../common/open-documents.ts';
 import { tableToCsv } from '../../common/report-table.ts';
 import { noteOutsideInvoices } from '../engine/outside-invoices.ts';
 import { findReportHandler, runReportHandlerInternally } from '../engine/report-runner.ts';
@@ -84,6 +85,9 @@ test('what is owed stands in its age, and agrees with the ledger', async () => {
     unused.map((row: { amountDue: number }) => row.amountDue),
     [-5, -25],
   );
+  const packed = unpackAging<AgedInvoice>(await runReport(companyId, 'ar-aging', { packed: 'true' }));
+  const whole = (rows: readonly AgedInvoice[]) => rows.map((row) => ({ ...row, transactionId: row.transactionId ?? null }));
+  assert.deepEqual(whole(packed.agingBuckets.current), whole(agingBuckets.current));
   const { 'Accounts Receivable': inLedger } = await readBalances(companyId);
   // An invoice over a cent counts as paid.
   assert.equal(totals.total, inLedger! - 0.01);

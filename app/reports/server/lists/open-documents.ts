@@ -19,6 +19,7 @@ import {
   bucketOf,
   type OpenBill,
   type OpenInvoice,
+  packAging,
 } from '../../common/open-documents.ts';
 import { openOnDaySql } from '../engine/cash-basis.ts';
 import { type ReportCall, readReportDate } from '../engine/report-scope.ts';
@@ -43,8 +44,16 @@ export async function openBillsHandler(call: ReportCall) {
  * Money that pays nothing yet stands beside the invoices, below 0, and so it does beside the bills: otherwise the sums
  * aren't what the ledger says.
  */
-export function receivablesAgingHandler(call: ReportCall): Promise<Aging<AgedInvoice>> {
-  return reportSnapshot((client) => readReceivablesAging(client, call, dateOf(call)));
+export function receivablesAgingHandler(call: ReportCall) {
+  return answerAging(call, (client) => readReceivablesAging(client, call, dateOf(call)));
+}
+
+async function answerAging<Document extends object>(
+  call: ReportCall,
+  read: (client: Runner) => Promise<Aging<Document>>,
+) {
+  const aging = await reportSnapshot(read);
+  return call.query.packed === 'true' ? packAging(aging) : aging;
 }
 
 export async function readReceivablesAging(
@@ -97,8 +106,8 @@ function sortByAge<Invoice extends { daysOverdue: number; invoiceId: number }>(
     .flatMap(([, ofDay]) => ofDay.sort((one, other) => one.invoiceId - other.invoiceId));
 }
 
-export function payablesAgingHandler(call: ReportCall): Promise<Aging<AgedBill>> {
-  return reportSnapshot((client) => readPayablesAging(client, call, dateOf(call)));
+export function payablesAgingHandler(call: ReportCall) {
+  return answerAging(call, (client) => readPayablesAging(client, call, dateOf(call)));
 }
 
 export async function readPayablesAging(client: Runner, call: ReportCall, asOfDate: string): Promise<Aging<AgedBill>> {
