@@ -1,25 +1,43 @@
-// How long backups of large books take, and a company on its way into a file and out of it; and what that costs the server
-// and everybody else.
+// How long a backup of a whole installation takes, and bringing it back; and what that costs the server and everybody else.
 import { readFileSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
-import { closeDatabase } from '../../app/frame/server/database.ts';
+import { closeDatabase, query } from '../../app/frame/server/database.ts';
 import { makeTestFolder } from '../testing/folder.ts';
-import { type Answer, type CompanySession, register } from '../testing/session.ts';
+import { type Answer, type CompanySession, register, type Session } from '../testing/session.ts';
 import { fillBooks } from './books.ts';
 import { timesWhile } from './load.ts';
 import { startProcess } from './processes.ts';
 import { median, report } from './report.ts';
 
 export async function run(): Promise<void> {
+  // A backup holds the books of all companies.
+  await query('TRUNCATE companies CASCADE');
+  await measureLargeBooks(async ({ owner, measure }) => {
+    const { backup } = await measure('Backup', 10, () => owner.post('/api/backups/create', {}), true);
+    const restore = () => owner.post('/api/backups/restore', { backupPath: backup.path });
+    await measure('Restore, with its safety backup,', 30, restore);
+  });
+}
+
+interface LargeCompany {
+  owner: Session;
+  company: CompanySession;
+  /** Answers what the work has answered. What others wait meanwhile counts only where `isBeside` says so. */
+  measure(what: string, atMost: number, work: () => Promise<Answer>, isBeside?: boolean): Promise<any>;
+}
+
+/** Gives the work a company with 1,000,000 journal lines, on a server of its own. */
+export async function measureLargeBooks(work: (books: LargeCompany) => Promise<void>): Promise<void> {
   process.env.HOME = makeTestFolder();
   process.env.BACKUP_FOLDER = makeTestFolder();
   const { addresses, stop, pid } = await startProcess<{ url: string }>('tools/bench/server.ts');
   const owner = await register(addresses.url);
-  const original = await owner.createCompany();
-  await fillBooks(original.companyId);
-  const readPage = () => original.get('/api/accounts');
+  const company = await owner.createCompany();
+  await fillBooks(company.companyId);
+  const readPage = () => company.get('/api/accounts');
+  const usualMs = median(await timesWhile(readPage, delay(2000)));
 
-  const measure = async (what: string, atMost: number, work: () => Promise<Answer>) => {
+  const measure: LargeCompany['measure'] = async (what, atMost, work, isBeside = false) => {
     const before = memoryOf(pid);
     const startedAt = performance.now();
     const answer = work();
@@ -30,22 +48,12 @@ export async function run(): Promise<void> {
     const seconds = (performance.now() - startedAt) / 1000;
     report({ what: `${what} of 1,000,000 lines`, value: seconds, unit: 's', atMost });
     report({ what: `${what}: more memory in the server`, value: (await mostMemory) - before, unit: 'MB', atMost: 200 });
-    return { body, otherMs };
+    if (isBeside)
+      report({ what: '  other requests meanwhile', value: otherMs / usualMs, unit: 'times as long', atMost: 2 });
+    return body;
   };
 
-  const usualMs = median(await timesWhile(readPage, delay(2000)));
-  const saved = await measure('Backup', 10, () => owner.post('/api/backups/create', {}));
-  report({ what: 'Other requests meanwhile', value: saved.otherMs / usualMs, unit: 'times as long', atMost: 2 });
-  await measure('Restore, with its safety backup,', 30, () =>
-    owner.post('/api/backups/restore', { backupPath: saved.body.backup.path }),
-  );
-  const backup = (company: CompanySession) => `/api/companies/${company.companyId}/backup`;
-  const { body, otherMs } = await measure('Export', 20, () => original.post(`${backup(original)}/export`));
-  report({ what: 'Other requests meanwhile', value: otherMs / usualMs, unit: 'times as long', atMost: 2 });
-  const copy = await owner.createCompany();
-  const file = { filePath: body.result.file_path, overwriteExisting: true };
-  await measure('Import', 60, () => copy.post(`${backup(copy)}/import`, file));
-  await measure('Import in place of books', 60, () => copy.post(`${backup(copy)}/import`, file));
+  await work({ owner, company, measure });
   await closeDatabase();
   await stop();
 }

@@ -13,6 +13,7 @@ export const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   checks: () => import('./checks.ts'),
   close: () => import('./close.ts'),
   backup: () => import('./backup.ts'),
+  companyFiles: () => import('./company-files.ts'),
   contractors: () => import('./contractors.ts'),
   consolidation: () => import('./consolidation.ts'),
   customers: () => import('./customers.ts'),

@@ -86,7 +86,8 @@ test('what is owed stands in its age, and agrees with the ledger', async () => {
     [-5, -25],
   );
   const packed = unpackAging<AgedInvoice>(await runReport(companyId, 'ar-aging', { packed: 'true' }));
-  const whole = (rows: readonly AgedInvoice[]) => rows.map((row) => ({ ...row, transactionId: row.transactionId ?? null }));
+  const whole = (rows: readonly AgedInvoice[]) =>
+    rows.map((row) => ({ ...row, transactionId: row.transactionId ?? null }));
   assert.deepEqual(whole(packed.agingBuckets.current), whole(agingBuckets.current));
   const { 'Accounts Receivable': inLedger } = await readBalances(companyId);
   // An invoice over a cent counts as paid.
