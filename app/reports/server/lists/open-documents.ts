@@ -63,7 +63,7 @@ export async function readReceivablesAging(
 ): Promise<Aging<AgedInvoice>> {
   const isByNow = await isLatestDay(client, call.companyId, asOfDate);
   const source = openInvoices(isByNow);
-  const found = await readInvoices<AgedInvoice & { invoiceId: number }>(client, call, asOfDate, source, agedColumns);
+  const found = await readInvoices<FoundInvoice>(client, call, asOfDate, source, agedColumns);
   const invoices = sortByAge(found);
   if (parseReportInvoiceFilters(call).hasFilters) return age<AgedInvoice>(asOfDate, invoices);
   const owed: AgedInvoice[] = [...invoices, ...(await readUnusedMoney(client, call.companyId, asOfDate))];
@@ -86,7 +86,7 @@ export async function readReceivableTotals(
     { companyId, query: {}, body: undefined },
     asOfDate,
     openInvoices(await isLatestDay(client, companyId, asOfDate)),
-    `"daysOverdue", round(sum("balanceDue")::numeric, 2)::float8 AS "amountDue"`,
+    `"daysOverdue", round(sum("balanceDue"), 2)::float8 AS "amountDue"`,
     'GROUP BY "daysOverdue"',
   );
   const owed: Aged[] = [...invoices, ...(await readUnusedMoney(client, companyId, asOfDate))];
@@ -97,9 +97,10 @@ export async function readReceivableTotals(
  * The oldest first. The database sends each invoice as soon as it is found, so they are sorted here: day by day, which takes a
  * fraction of the time that sorting all of them does.
  */
-function sortByAge<Invoice extends { daysOverdue: number; invoiceId: number }>(
-  invoices: readonly Invoice[],
-): Invoice[] {
+function sortByAge(found: readonly FoundInvoice[]): AgedInvoice[] {
+  // In place: these may be tens of thousands.
+  const invoices = found as (AgedInvoice & FoundInvoice)[];
+  for (const invoice of invoices) invoice.amountDue = Number(invoice.amountDue);
   const days = [...Map.groupBy(invoices, (invoice) => invoice.daysOverdue)];
   return days
     .sort(([one], [other]) => other - one)
@@ -138,6 +139,12 @@ async function isLatestDay(client: Runner, companyId: number, day: string): Prom
   return rowCount === 0;
 }
 
+const openColumns = `"invoiceId", "invoiceNumber", "invoiceDate", "dueDate", "totalAmount", "amountPaid",
+  "balanceDue"::float8 AS "balanceDue", "daysOverdue", "customerId", customer_name AS "customerName"`;
+
+/** The amount comes as a text: the database would take longer to make numbers of so many. */
+type FoundInvoice = Omit<AgedInvoice, 'amountDue' | 'invoiceId'> & { invoiceId: number; amountDue: string | number };
+
 const agedColumns = `"invoiceId", "customerId", customer_name AS "customerName", "invoiceNumber", "invoiceDate", "dueDate",
   "daysOverdue", "balanceDue" AS "amountDue"`;
 
@@ -148,7 +155,7 @@ export const readOpenInvoices = (client: Runner, call: ReportCall, asOfDate: str
     call,
     asOfDate,
     openInvoices(asOfDate >= todayLocal()),
-    'open.*, customer_name AS "customerName", email AS "customerEmail", phone AS "customerPhone"',
+    `${openColumns}, email AS "customerEmail", phone AS "customerPhone"`,
     'ORDER BY "dueDate", "customerName", "invoiceId"',
   );
 
@@ -164,7 +171,8 @@ export const readOwedInvoices = (client: Runner, companyId: number, asOfDate: st
     { companyId, query: {}, body: undefined },
     asOfDate,
     openInvoices(asOfDate >= todayLocal()),
-    `"invoiceId", "invoiceNumber", "invoiceDate", "dueDate", "customerId", customer_name AS "customerName", "balanceDue"`,
+    `"invoiceId", "invoiceNumber", "invoiceDate", "dueDate", "customerId", customer_name AS "customerName",
+     "balanceDue"::float8 AS "balanceDue"`,
     'ORDER BY "invoiceId"',
   );
 
@@ -182,7 +190,7 @@ export const readOwedByDay = (client: Runner, companyId: number, asOfDate: strin
     { companyId, query: {}, body: undefined },
     asOfDate,
     openInvoices(asOfDate >= todayLocal()),
-    '"invoiceDate", "dueDate", count(*)::integer AS count, sum("balanceDue") AS "balanceDue"',
+    '"invoiceDate", "dueDate", count(*)::integer AS count, sum("balanceDue")::float8 AS "balanceDue"',
     'GROUP BY "invoiceDate", "dueDate"',
   );
 
@@ -197,7 +205,7 @@ export const readOverdueInvoices = (
     call,
     todayLocal(),
     openInvoices(true),
-    `open.*, customer_name AS "customerName", (count(*) OVER ())::integer AS count, sum("balanceDue") OVER () AS sum`,
+    `${openColumns}, (count(*) OVER ())::integer AS count, (sum("balanceDue") OVER ())::float8 AS sum`,
     `WHERE "daysOverdue" > 0 ORDER BY "dueDate", "invoiceId" LIMIT ${Number(limit)}`,
   );
 
@@ -211,7 +219,7 @@ export const readOverdueByCustomer = (
     call,
     todayLocal(),
     openInvoices(true),
-    'customer_name AS "customerName", count(*)::integer AS count, round(sum("balanceDue")::numeric, 2)::float8 AS "balanceDue"',
+    'customer_name AS "customerName", count(*)::integer AS count, round(sum("balanceDue"), 2)::float8 AS "balanceDue"',
     'WHERE "daysOverdue" > 0 GROUP BY customer_name ORDER BY min("dueDate"), customer_name',
   );
 
@@ -271,7 +279,7 @@ async function readInvoices<Invoice extends object>(
      FROM (
        SELECT id AS "invoiceId", invoice_number AS "invoiceNumber", invoice_date AS "invoiceDate", due_date AS "dueDate",
          ${invoiceDollarsSql}::float8 AS "totalAmount", (${invoiceDollarsSql} - ${balance})::float8 AS "amountPaid",
-         ${balance}::float8 AS "balanceDue", $2::date - COALESCE(due_date, invoice_date) AS "daysOverdue",
+         ${balance} AS "balanceDue", $2::date - COALESCE(due_date, invoice_date) AS "daysOverdue",
          customer_id AS "customerId"
        FROM ${documents} invoices
        WHERE company_id = $1 AND invoice_date <= $2 AND ${isOpen} AND ${isOwedSql()} ${filter.sql}
