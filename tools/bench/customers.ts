@@ -100,9 +100,11 @@ async function timeOpening(page: Page, customerId: number): Promise<number> {
     const { viewCustomerDetail } = window as unknown as { viewCustomerDetail(id: number): Promise<void> };
     const startedAt = performance.now();
     await viewCustomerDetail(id);
-    if (document.querySelectorAll('#customerHistory tr[data-id]').length < 100)
-      throw new Error('The history is not there');
-    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+    // The rows in sight come first.
+    do {
+      if (performance.now() - startedAt > 10_000) throw new Error('The history is not there');
+      await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+    } while (document.querySelectorAll('#customerHistory tr[data-id]').length < 100);
     return performance.now() - startedAt;
   }, customerId);
   await page.evaluate(() => (window as unknown as { closeCustomerDetail(): Promise<void> }).closeCustomerDetail());
