@@ -5,6 +5,7 @@ export interface IssueGroup {
   type: string;
   /** How many records it lists, which may not be all. */
   count: number;
+  /** Of all companies, so that pages get none of them. */
   records: Record<string, unknown>[];
   message: string;
 }

@@ -42,7 +42,10 @@ const balancesSql = `
   ) calculated
   WHERE abs(account.balance - calculated.balance) > 0.01`;
 
-/** Paid amounts beside what is applied to the invoices and was not paid back. Drafts and void invoices keep theirs. */
+/**
+ * Paid amounts beside what is applied to the invoices and was not paid back. Drafts and void invoices keep theirs. Where an older
+ * version has recorded payments beside those of today, the review of the books tells which of them count.
+ */
 const paymentsSql = `
   SELECT invoice.id, invoice.company_id, invoice_number, amount_paid AS stored_amount_paid,
     applied.amount AS calculated_amount_paid, abs(amount_paid - applied.amount) AS difference
@@ -57,7 +60,13 @@ const paymentsSql = `
     ) application GROUP BY invoice_id
   ) paid ON paid.invoice_id = invoice.id
   CROSS JOIN LATERAL (SELECT GREATEST(COALESCE(paid.amount, 0), 0) AS amount) applied
-  WHERE abs(amount_paid - applied.amount) > 0.01 AND lower(status) NOT IN ('draft', 'void', 'voided', 'cancelled')`;
+  WHERE abs(amount_paid - applied.amount) > 0.01 AND lower(status) NOT IN ('draft', 'void', 'voided', 'cancelled')
+    AND NOT EXISTS (
+      SELECT FROM invoice_payments older
+      WHERE older.invoice_id = invoice.id
+        AND EXISTS (SELECT FROM customer_payment_applications WHERE invoice_id = older.invoice_id)
+        AND NOT EXISTS (SELECT FROM customer_payments WHERE transaction_id = older.transaction_id)
+    )`;
 
 const largestFirst = 'ORDER BY difference DESC, id LIMIT 100';
 

@@ -84,11 +84,17 @@ test('sound books pass; wrong balances and paid amounts are found and mended, an
   writeFileSync(join(folder, 'integrity-check-2020-01-01.json'), '{"timestamp":');
   assert.equal(getIntegrityCheckHistory().length, 1, 'a day has one result, its latest');
   assert.equal(getIntegrityCheckHistory()[0]!.criticalIssues, 1);
+
+  const [shown] = (await owner.get('/api/data-integrity')).body.runs;
+  const { issues } = shown.checks.transactionBalance;
+  assert.deepEqual([issues[0].count, issues[0].records], [1, []], 'Nobody reads the books of others this way');
 });
 
 test('the health of a file names what takes longest; its short form only counts', async () => {
   const light = (await viewer.get('/api/file-health?light=1')).body;
   assert.deepEqual([light.counts.invoices, light.totals.companies, 'overall' in light], [3, 1, false]);
+  const contractor = await (await books.addMember('contractor')).createCompany();
+  assert.equal((await contractor.get('/api/file-health?light=1')).body.totals.companies, 1, 'only their own books');
   const { overall, probes } = (await viewer.get('/api/file-health')).body;
   assert.equal(overall, probes[0].level);
   assert.deepEqual(
@@ -96,4 +102,13 @@ test('the health of a file names what takes longest; its short form only counts'
     probes.map((probe: { ms: number }) => probe.ms).sort((a: number, b: number) => b - a),
   );
   assert.equal(probes.length, 4);
+});
+
+test('what an older version has recorded as paid is not taken off an invoice that was paid on since', async () => {
+  await query('UPDATE customer_payment_applications SET amount_applied = 40');
+  await query(
+    `INSERT INTO invoice_payments (company_id, invoice_id, amount, payment_date)
+     SELECT company_id, invoice_id, 60, '2026-12-02' FROM customer_payment_applications`,
+  );
+  assert.equal((await faults()).inaccurate_invoice_payments, undefined);
 });
