@@ -122,6 +122,13 @@ export function stopWaiting(): void {
   for (const waiting of unanswered) waiting.abort(new TypeError('Given up'));
 }
 
+/** For a write that goes to another server: `stopWaiting` gives it up as well. */
+export function untilGivenUp<Answer>(write: (signal: AbortSignal) => Promise<Answer>): Promise<Answer> {
+  const waiting = new AbortController();
+  unanswered.add(waiting);
+  return write(waiting.signal).finally(() => unanswered.delete(waiting));
+}
+
 /** How many requests have no answer yet. */
 export const requestsUnderWay = (): number => underWay;
 

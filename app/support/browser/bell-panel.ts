@@ -7,7 +7,7 @@ import { field } from '../../frame/browser/form.ts';
 import { writeToSupport } from '../../frame/browser/health/service-notices.ts';
 import { closeModal, isModalOpen, mountModal, openModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
-import { state } from '../../frame/browser/state.ts';
+import { onSignedOut, state } from '../../frame/browser/state.ts';
 import type { ProductUpdate } from '../common/product-updates.ts';
 import { checkSupportNotifications, refreshBellBadge } from './bell.ts';
 import { PictureField } from './picture-field.ts';
@@ -72,6 +72,9 @@ mountModal({
     replyPicture.clear();
   },
 });
+
+// Whoever signs in next would see them until their own are read.
+onSignedOut(() => document.getElementById('bellTickets')!.replaceChildren());
 
 export const openSupportTickets = () => openModal('supportTicketsModal');
 

@@ -1,8 +1,11 @@
 // The maker's support service, which the page asks directly and without its session. Its answers never concern the books.
 import { supportServiceUrl } from '../../frame/browser/branding.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
-import { originalFetch } from '../../frame/browser/request.ts';
+import { originalFetch, untilGivenUp } from '../../frame/browser/request.ts';
 import { state } from '../../frame/browser/state.ts';
+
+/** At its start, the page tells of backups that fail only after an answer from here. */
+const patienceMs = 20_000;
 
 interface ServiceAnswer {
   ok: boolean;
@@ -13,14 +16,16 @@ interface ServiceAnswer {
 export async function askSupportService(path: string, body?: object): Promise<ServiceAnswer | null> {
   const address = supportServiceUrl()?.replace(/\/+$/, '');
   if (!address) return null;
-  const sent = body && {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify(body),
-  };
-  try {
-    const answer = await originalFetch(`${address}/api/bug-reports${path}`, sent);
+  const exchange = async (options: RequestInit): Promise<ServiceAnswer> => {
+    const answer = await originalFetch(`${address}/api/bug-reports${path}`, options);
     return { ok: answer.ok, body: (await answer.json()) ?? {} };
+  };
+  const sent = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) };
+  try {
+    // A picture takes as long as it needs, unless its sender would rather not wait.
+    return await (body
+      ? untilGivenUp((signal) => exchange({ ...sent, signal }))
+      : exchange({ signal: AbortSignal.timeout(patienceMs) }));
   } catch {
     return null;
   }

@@ -149,6 +149,45 @@ test('the bell leads to the answers of support and to what is new', async () => 
   assert.equal(replies[0].email, await emailOf(books.userId));
 });
 
+test('whoever has waited long enough for the support service gets the form back, and can send it again', async () => {
+  await signIn(books);
+  await page.route('**/api/bug-reports', () => {});
+  await page.getByRole('button', { name: 'Help desk' }).click();
+  await page.getByRole('button', { name: 'Ask a Question' }).click();
+  const form = page.locator('#askQuestionModal');
+  await form.getByLabel('What is it about?').fill('Closing');
+  await form.getByLabel('Your question').fill('How do I close the year?');
+  await form.getByRole('button', { name: 'Send Question' }).click();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Stop waiting' }).click();
+  await notice('Unable to send your question. Please try again later.');
+  await page.unroute('**/api/bug-reports');
+  await form.getByRole('button', { name: 'Send Question' }).click();
+  await notice('reply by email and under the bell.');
+  await form.waitFor({ state: 'hidden' });
+});
+
+test('a support service that never answers keeps no warning about backups back', async () => {
+  await signIn(books);
+  const other = await page.context().newPage();
+  await other.addInitScript(() => {
+    // The real limit would be long for a test.
+    const limit = AbortSignal.timeout.bind(AbortSignal);
+    AbortSignal.timeout = (ms) => limit(Math.min(ms, 2_000));
+  });
+  await other.route('**/unread-count?*', () => {});
+  const health = {
+    healthy: false,
+    severity: 'error',
+    newest_backup_at: '2026-01-01T00:00:00Z',
+    days_since_backup: 300,
+  };
+  await other.route('**/api/backups/health', (route) => route.fulfill({ json: health }));
+  await other.goto('/?view=accounts');
+  await other.getByText('Your newest backup is 300 days old.').waitFor();
+  await other.close();
+});
+
 test('the log viewer shows both streams, however many lines come, and stays beside other screens', async () => {
   await signIn(books, '/?view=settings');
   await page.locator('[data-section-link="diagnostics"]').click();
@@ -199,13 +238,17 @@ test('the log viewer shows both streams, however many lines come, and stays besi
   await page.getByRole('button', { name: '4', exact: true }).click();
   await screenshot('feedback-phone');
 
-  // Whoever signs in next may not be allowed to read the server's lines.
+  await page.evaluate(() => (window as any).openSupportTickets());
+  await page.locator('#bellTickets', { hasText: 'Where is' }).waitFor();
+
+  // Whoever signs in next may not be allowed to read the server's lines, nor what others wrote to support.
   await page.evaluate(() => {
     void (window as any).logout();
   });
   await page.locator('#confirmModal').getByRole('button', { name: 'Sign out' }).click();
   await page.locator('#loginForm').waitFor();
   assert.equal(await page.locator('#floatingServerContent').textContent(), 'No server logs');
+  assert.equal(await page.locator('#bellTickets').textContent(), '');
 });
 
 async function emailOf(userId: number): Promise<string> {
