@@ -85,6 +85,13 @@ test('a year of insurance is spread over its months', async () => {
   await button('Create schedule').click();
   await notice('Accrual schedule created successfully');
 
+  const refuse = { status: 400, json: { error: 'Not today' } };
+  await page.route(/accrual-schedules\/\d+$/, (route) => route.fulfill(refuse), { times: 1 });
+  const byItself = page.locator('.accrual-card .switch');
+  await byItself.click();
+  await notice('Not today');
+  assert.ok(await byItself.isChecked(), 'A refused switch shows what still holds');
+
   await button('Post').dblclick({ delay: 150 });
   await notice('1 entry posted');
   await page.getByText('1 of 12').waitFor();

@@ -79,7 +79,7 @@ function scheduleCard(schedule: ListedAccrual): TemplateResult {
     accountName(schedule.source_account_number, schedule.source_account_name),
     accountName(schedule.target_account_number, schedule.target_account_name),
   ];
-  const follow = ({ currentTarget }: Event) => toggleAutoPost(id, (currentTarget as HTMLInputElement).checked);
+  const follow = ({ currentTarget }: Event) => toggleAutoPost(id, currentTarget as HTMLInputElement);
   return html`<section class="card accrual-card" aria-label=${name}>
     <div class="accrual-name"><h2 class="card-title">${name}</h2>
       <p class="text-muted">${label} · ${accounts.join(' → ')}</p>
@@ -147,8 +147,15 @@ export async function toggleAccrualActive(id: number, isActive: boolean): Promis
   await loadAccrualSchedules();
 }
 
-async function toggleAutoPost(id: number, isOn: boolean): Promise<void> {
-  await request('PUT', `${path}/${id}`, { auto_post: isOn });
+async function toggleAutoPost(id: number, toggle: HTMLInputElement): Promise<void> {
+  const isOn = toggle.checked;
+  try {
+    await request('PUT', `${path}/${id}`, { auto_post: isOn });
+  } catch (error) {
+    // It would promise postings that nobody makes.
+    toggle.checked = !isOn;
+    throw error;
+  }
   showNotice(isOn ? 'Periods are posted by themselves from now on' : 'Periods wait until you post them', 'success');
 }
 
@@ -184,10 +191,11 @@ export async function viewAccrualHistory(id: number, name: string): Promise<void
   const again = () => viewAccrualHistory(id, name);
   await area.show(again, 'Error loading history: ', async () => {
     const { history } = await request<{ history: AccrualPosting[] }>('GET', `${path}/${id}/history`);
-    const latest = history.findLast((posting) => !posting.is_reversed);
+    // By their ids, since people may move an entry to another day.
+    const [latest] = history.filter((posting) => !posting.is_reversed).toSorted((one, other) => other.id - one.id);
     return html`<div class="toolbar"><button type="button" class="btn btn-quiet" @click=${loadAccrualSchedules}>${icon('back')}Back to Schedules</button>
         <span class="spacer"></span>
-        ${latest ? html`<button type="button" class="btn writes" @click=${() => reverse(id, name)}>${icon('undo')}Reverse latest</button>` : nothing}</div>
+        ${latest ? html`<button type="button" class="btn writes" @click=${() => reverse(id, name, latest.id)}>${icon('undo')}Reverse latest</button>` : nothing}</div>
       <h2 class="card-title">Posting History: ${name}</h2>
       <p class="text-muted">${history.length} entries posted</p>
       ${history.length > 0 ? historyTable(history) : html`<p>No entries posted yet.</p>`}`;
@@ -206,14 +214,14 @@ function historyTable(history: readonly AccrualPosting[]): TemplateResult {
   </table></div>`;
 }
 
-async function reverse(id: number, name: string): Promise<void> {
+async function reverse(id: number, name: string, transaction_id: number): Promise<void> {
   await askAndSend({
     title: 'Reverse latest',
-    message: `An entry of today takes the latest posting of "${name}" back. Its period is due again then, and waits until you post it.`,
+    message: `An entry of today takes the latest posting of "${name}" back. Its period is due again then. It and those after it wait until you post them, or switch "By itself" on again.`,
     confirmText: 'Reverse',
     method: 'POST',
     path: `${path}/${id}/reverse`,
-    body: { date: todayLocal() },
+    body: { date: todayLocal(), transaction_id },
     send: toBooks('create'),
   });
 }

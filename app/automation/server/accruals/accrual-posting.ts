@@ -236,10 +236,13 @@ function describe(outcomes: readonly Outcome[]): string {
   return refused.length === 0 ? done : `${done}. Not posted: ${refused.join(' ')}`;
 }
 
-/** Reverses the latest posting that still counts. Its period falls due again on its own date, and waits for somebody. */
+/**
+ * Reverses the latest posting that still counts. Its period falls due again on its own date, and waits for somebody. With a
+ * `transaction_id` no other posting is taken back: somebody else may have been quicker, or the first answer was lost.
+ */
 export function reverseLatestPosting(author: Author, id: number, body: unknown): Promise<PostedEntry> {
   const { companyId, userId } = author;
-  const given = fieldsOf(body).date;
+  const { date: given, transaction_id: meant } = fieldsOf(body);
   const date = isEmptyField(given) ? todayLocal() : readDate(given);
   if (!date) throw badRequest('A valid date is required');
   return postOnce(companyId, { ...fieldsOf(body), id }, async (client) => {
@@ -253,6 +256,8 @@ export function reverseLatestPosting(author: Author, id: number, body: unknown):
     );
     const posting = await findLatestPosting(client, id);
     if (!posting) throw badRequest('No posted entries to reverse');
+    if (!isEmptyField(meant) && readId(meant) !== posting.transaction_id)
+      throw badRequest("Another posting is the latest one by now. Look at the schedule's history again.");
     const entry = (await holdEntries(client, companyId, [posting.transaction_id]))[0]!;
     if (entry.is_voided) throw badRequest('No posted entries to reverse');
     const { schedule_name: name, periods_total: total } = schedule;

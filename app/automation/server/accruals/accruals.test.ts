@@ -61,9 +61,11 @@ test('an amount is spread period by period, and the latest one taken back', asyn
   );
   assert.equal((await schedules())[0]!.remaining_amount, '0.01');
 
-  const reverse = () => books.post(`/api/accrual-schedules/${id}/reverse`, { date: '2026-04-01' });
+  const reverse = (more = {}) => books.post(`/api/accrual-schedules/${id}/reverse`, { date: '2026-04-01', ...more });
   const last = (await history(id)).at(-1)!.id;
-  assert.equal((await reverse()).status, 200);
+  // Two people who mean the same posting take back one.
+  const both = [1, 2].map(() => reverse({ transaction_id: last }));
+  assert.deepEqual((await Promise.all(both)).map(({ status }) => status).sort(), [200, 400]);
   const [reversed] = await schedules();
   assert.deepEqual([reversed!.periods_posted, reversed!.next_accrual_date], [2, '2026-03-31']);
   await checkReview(books.companyId);
