@@ -41,7 +41,13 @@ export async function holdRecord<Row extends { updated_at: Date | null }>(
   );
   const [record] = rows;
   if (!record) throw notFound(missing);
-  if (updatedAt === undefined || (record.updated_at?.toISOString() ?? null) === updatedAt) return record;
+  refuseIfChanged(record, updatedAt);
+  return record;
+}
+
+/** For a record that its caller has found and holds already. */
+export function refuseIfChanged(record: { updated_at: Date | null }, updatedAt: unknown): void {
+  if (updatedAt === undefined || (record.updated_at?.toISOString() ?? null) === updatedAt) return;
   throw new Refusal(409, 'Somebody else has changed this since you opened it.', { changedMeanwhile: true });
 }
 

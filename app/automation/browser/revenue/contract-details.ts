@@ -2,6 +2,7 @@
 
 import { type Content, drawInPlace, html, nothing } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { onContractsChanged } from '../changes.ts';
 import { openContract } from './open-contract.ts';
@@ -33,7 +34,10 @@ export function mountDetails({ id, title, hint, create, read }: DetailsDialog): 
     },
   });
   const area = modal.querySelector<HTMLElement>('.modal-body > .stack')!;
-  const show = async () => drawInPlace(area, await read());
+  const show = async () => {
+    const content = await latest(area, read());
+    if (content !== undefined) drawInPlace(area, content);
+  };
   onContractsChanged(() => {
     if (isModalOpen(id)) return show();
   });

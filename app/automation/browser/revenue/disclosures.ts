@@ -4,6 +4,7 @@ import { amountCell, figure, leadingAmount } from '../../../frame/browser/figure
 import { askFor } from '../../../frame/browser/latest.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { RequestError, request } from '../../../frame/browser/request.ts';
+import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import type {
   ContractPositionRollforward,
   DeferredRevenueRollforward,
@@ -48,6 +49,10 @@ export const disclosuresPanel = drawInto(
 
 /** The panel leaves the page while another tab is shown. */
 const part = (id: string) => disclosuresPanel.querySelector<HTMLInputElement>(`#${id}`)!;
+// It would come back with the figures of the books before, until the new ones are there.
+onCompanyChanged(() => {
+  for (const id of Object.keys(reports)) part(id).replaceChildren();
+});
 
 export async function setDisclosureGrouping(chosen: Grouping): Promise<void> {
   grouping = chosen;

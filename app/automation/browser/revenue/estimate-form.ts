@@ -1,5 +1,6 @@
 // The form for an estimate of what may still change the price of the open contract.
 
+import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { formatPercent } from '../../../frame/browser/format.ts';
@@ -7,7 +8,7 @@ import { readAmountField, writeAmountField } from '../../../frame/browser/inputs
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { centsToDecimal, formatMoney, multiplyCents, toCents } from '../../../frame/common/money.ts';
+import { centsToDecimal, formatMoney, sumPercentages, toCents } from '../../../frame/common/money.ts';
 import type { VariableConsideration } from '../../common/revenue/modifications.ts';
 import { contractsChanged } from '../changes.ts';
 import { contractPath, openContract } from './open-contract.ts';
@@ -70,7 +71,8 @@ function updateVCConstrainedPreview(): void {
   const percent = Number(field('vcConstraintPct').value) || 0;
   const preview = document.getElementById('vcConstrainedPreview')!;
   preview.classList.toggle('hidden', cents === 0);
-  const constrained = formatMoney(cents - multiplyCents(cents, percent / 100));
+  const countedPercent = centsToDecimal(10_000 - (toCents(percent) ?? 0));
+  const constrained = formatMoney(sumPercentages([{ cents, percent: countedPercent }]));
   draw(
     preview,
     html`${formatMoney(cents)} estimated × (1 − ${formatPercent(percent)}) = <strong>${constrained}</strong> constrained.`,
@@ -91,8 +93,11 @@ async function save(request_key: string): Promise<boolean> {
     notes: field('vcNotes').value.trim() || null,
   };
   const path = `${contractPath()}/variable-consideration`;
-  if (edited) await request('PUT', `${path}/${edited.id}`, body);
-  else await request('POST', path, { ...body, request_key });
+  if (edited) {
+    const { id, updated_at } = edited;
+    const change = { ...body, updated_at };
+    if (!(await sendUnlessChanged(change, (sent) => request('PUT', `${path}/${id}`, sent)))) return false;
+  } else await request('POST', path, { ...body, request_key });
   showNotice(edited ? 'Updated' : 'Added', 'success');
   await contractsChanged();
   return true;

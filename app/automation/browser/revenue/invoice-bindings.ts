@@ -55,7 +55,7 @@ function bindingRow(link: ListedInvoiceLink): TemplateResult {
     <td class="clip roomy">${link.obligation_name ?? 'The whole contract'}</td>${amountCell(link.invoice_total, 'roomy')}
     ${amountCell(link.amount, 'leads col-amount')}
     <td class="row-actions"><button type="button" class="row-button delete writes" title="Remove binding" aria-label="Remove the binding of ${number}"
-      @click=${() => deleteRevRecBinding(link.id)}>${icon('delete')}</button></td></tr>`;
+      @click=${() => deleteRevRecBinding(link)}>${icon('delete')}</button></td></tr>`;
 }
 
 /** An invoice that is bound to several obligations has its lines and its discount once. */
@@ -87,15 +87,15 @@ function surplusWarning(links: readonly ListedInvoiceLink[]): TemplateResult[] {
 }
 
 function incomeWarning(links: readonly ListedInvoiceLink[]): Content {
-  const lines = invoicesOf(links).flatMap(({ invoice_number, income_lines }) =>
-    income_lines.map((line) => ({ ...line, invoice_number })),
-  );
+  const lines = invoicesOf(links)
+    .filter((link) => toCents(link.deferred_surplus)! < -1)
+    .flatMap(({ invoice_number, income_lines }) => income_lines.map((line) => ({ ...line, invoice_number })));
   const account = links[0]!.deferred_revenue_account_id;
   if (lines.length === 0) return null;
   return html`<div class="message message-warning stack" id="revRecIncomeLines">
     <p>These lines credit income. The contract recognizes the same revenue, so it would count twice.${
-      account === null ? ' The contract has no deferred revenue account to which they could move.' : nothing
-    }</p>
+      lines.length > 1 ? ' Leave those alone that have nothing to do with the contract.' : nothing
+    }${account === null ? ' The contract has no deferred revenue account to which they could move.' : nothing}</p>
     ${lines.map(
       (
         line,
@@ -131,10 +131,15 @@ async function moveLines(lines: readonly IncomeLine[], account_id: number): Prom
   }
 }
 
-async function deleteRevRecBinding(id: number): Promise<void> {
+async function deleteRevRecBinding({ id, amount, deferred_surplus }: ListedInvoiceLink): Promise<void> {
+  const staysDeferred = toCents(deferred_surplus)! + toCents(amount)! > 1;
   const isDone = await askAndSend({
     title: 'Remove binding',
-    message: 'Remove this binding? The invoice itself is not affected.',
+    message: `Remove this binding? The invoice itself is not affected.${
+      staysDeferred
+        ? ' Its lines stay in deferred revenue: unless you bind it again, give them their income account back in the invoice.'
+        : ''
+    }`,
     confirmText: 'Remove',
     danger: true,
     method: 'DELETE',

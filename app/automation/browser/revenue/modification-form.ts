@@ -78,6 +78,10 @@ function updateModWizardFields(): void {
     group.disabled = !shown.includes(id);
     group.classList.toggle('hidden', group.disabled);
   }
+  // Recorded with any other change, it could be approved and never applied.
+  const separate = document.querySelector<HTMLOptionElement>('#modTreatment [value="separate_contract"]')!;
+  separate.disabled = field('modType').value !== 'add_obligation';
+  if (separate.disabled && separate.selected) field('modTreatment').value = '';
 }
 
 async function save(request_key: string): Promise<boolean> {

@@ -113,7 +113,10 @@ test('a contract with three obligations becomes revenue, is billed and modified,
     invoice_date: todayLocal(),
     status: 'sent',
     tax_rate: 8,
-    items: [{ description: 'First installment', quantity: 1, unit_price: 5000, account_id: accounts.Sales }],
+    items: [
+      { description: 'First installment', quantity: 1, unit_price: 5000, account_id: accounts.Sales },
+      { description: 'Cables', quantity: 1, unit_price: 500, account_id: accounts.Sales },
+    ],
   });
   assert.equal(invoice.status, 201, JSON.stringify(invoice.body));
   await page.getByRole('tab', { name: 'Contracts' }).click();
@@ -123,8 +126,9 @@ test('a contract with three obligations becomes revenue, is billed and modified,
   await button('Bind an Invoice').click();
   await ready('revRecBindingFormModal');
   await page.locator('#bindInvoice').selectOption({ index: 1 });
-  await page.getByText('Unbound balance on this invoice: $5400.00, $400.00 of it sales tax.').waitFor();
-  assert.equal(await page.locator('#bindAmount').inputValue(), '5000.00');
+  await page.getByText('Unbound balance on this invoice: $5940.00, $440.00 of it sales tax.').waitFor();
+  assert.equal(await page.locator('#bindAmount').inputValue(), '5500.00');
+  await fill({ bindAmount: '5000' });
   await screenshot('revenue-binding-form');
   await inDialog('revRecBindingFormModal', 'Bind').click();
   await notice('Invoice bound to contract');
@@ -132,11 +136,13 @@ test('a contract with three obligations becomes revenue, is billed and modified,
   await screenshot('revenue-bindings');
   await button('Move First installment to deferred revenue').click();
   await notice('Line moved to deferred revenue');
+  // The cables are income of their own.
+  await page.locator('#revRecIncomeLines').waitFor({ state: 'detached' });
   assert.deepEqual(await readBalances(owner.companyId), {
-    Receivable: 5400,
-    Sales: 4650,
+    Receivable: 5940,
+    Sales: 5150,
     Deferred: 350,
-    'Sales Tax Payable': 400,
+    'Sales Tax Payable': 440,
   });
   await inDialog('revRecBindingsModal', 'Close').click();
 

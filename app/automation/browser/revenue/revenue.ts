@@ -189,7 +189,7 @@ export async function deleteRevRecContract(id: number): Promise<void> {
   const isGone = await deleteRecord(
     `${revenuePath}/contracts/${id}`,
     'contract',
-    'Delete this revenue contract? Previously posted recognition entries will not be reversed.',
+    'Delete this revenue contract? Previously posted recognition entries will not be reversed.\n\nInvoice lines that were moved to deferred revenue for it stay there until you change their account.',
   );
   if (isGone) await contractsChanged();
 }

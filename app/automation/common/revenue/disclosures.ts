@@ -46,6 +46,11 @@ export interface ListedInvoiceLink extends BoundInvoice {
   invoice_total: string;
   /** The part of the invoice's discount that lowers income. It follows the lines when the invoice is posted anew. */
   income_discount: string;
+  /**
+   * What the invoice's lines defer beyond all that is bound of it. Below zero, a part of the bound revenue stands in income, too;
+   * otherwise lines that credit income are no contract's.
+   */
+  deferred_surplus: string;
   invoice_status: string;
   obligation_name: string | null;
 }

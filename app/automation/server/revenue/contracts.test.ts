@@ -247,6 +247,8 @@ test('the discount of an invoice follows the lines whose revenue a contract brin
   const path = `${root}/contracts/${id}`;
   const bound = await success(books.post(`${path}/link-invoice`, { invoice_id, amount: 1000 }));
   const line = `/api/invoice-items/${bound.income_lines[0].id}/account`;
+  const [counted] = await success(books.get(`${path}/links`));
+  assert.equal(counted.deferred_surplus, '-1000.00');
   await success(books.patch(line, { account_id: terms.deferred_revenue_account_id }));
   assert.deepEqual(await readBalances(books.companyId), {
     Receivable: 1400,
@@ -256,6 +258,8 @@ test('the discount of an invoice follows the lines whose revenue a contract brin
   });
   const [link] = await success(books.get(`${path}/links`));
   assert.equal(link.income_discount, '33.33');
+  // The cables are income of their own.
+  assert.deepEqual([link.deferred_surplus, link.income_lines.length], ['0.00', 1]);
   await checkReview(books.companyId);
 });
 

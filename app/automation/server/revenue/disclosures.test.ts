@@ -146,13 +146,12 @@ test('selling prices follow each other, by hand or from invoices', async () => {
     current.map((price: { item_id: number; ssp_amount: string }) => [price.item_id, price.ssp_amount]),
     [[item, '12.50']],
   );
-  const items = [10, 20, 40, 0].map((unit_price) => ({
-    description: 'Support',
-    quantity: 1,
-    unit_price,
-    product_id: item,
-  }));
-  await send('POST', '/api/invoices', { customer_id: customer, invoice_date: '2026-01-05', items });
+  const invoice = (prices: number[], money: object = {}) => {
+    const items = prices.map((unit_price) => ({ description: 'Support', quantity: 1, unit_price, product_id: item }));
+    return send('POST', '/api/invoices', { customer_id: customer, invoice_date: '2026-01-05', items, ...money });
+  };
+  await invoice([10, 20, 0]);
+  await invoice([32], { currency: 'EUR', exchange_rate: 0.8 });
   const median = await send('POST', `${path}/recompute`, { method: 'observable_median' });
   assert.deepEqual(
     [median.ssp_amount, median.sample_size, median.notes],
@@ -192,6 +191,8 @@ test('estimates count with what is not withheld', async () => {
     (await send('PUT', `${path}/${bonus.id}`, { constraint_pct: 50, notes: null })).constraint_amount,
     '500.00',
   );
+  const outdated = { estimated_amount: 1000, updated_at: bonus.updated_at };
+  await expectRefusal(books.put(`${path}/${bonus.id}`, outdated), 409, /Somebody else/);
   const third = { consideration_type: 'rebate', estimated_amount: -300, constraint_pct: 100 / 3 };
   assert.equal((await send('POST', path, third)).constraint_amount, '-200.01');
   for (const constraint_pct of [101, -1])

@@ -6,6 +6,7 @@ import { type Runner, type Transaction, transaction } from '../../../frame/serve
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
+import { refuseIfChanged } from '../../../frame/server/rows.ts';
 import {
   considerationTypes,
   estimationMethods,
@@ -46,11 +47,12 @@ export function changeEstimate(
   const given = Object.entries(fieldsOf(body)).filter(([, value]) => !isEmptyField(value));
   return transaction(async (client) => {
     await holdContract(client, companyId, contractId);
-    const { rows: stored } = await client.query<VariableConsideration>(
+    const { rows: stored } = await client.query<Omit<VariableConsideration, 'updated_at'> & { updated_at: Date }>(
       'SELECT * FROM variable_consideration WHERE id = $1 AND contract_id = $2',
       [id, contractId],
     );
     if (!stored[0]) throw notFound(noEstimate);
+    refuseIfChanged(stored[0], fieldsOf(body).updated_at);
     const fields = { ...stored[0], ...Object.fromEntries(given) };
     const { rows } = await client.query<VariableConsideration>(
       `UPDATE variable_consideration SET (${estimateColumns}, updated_at) = ($2, $3, $4, $5, $6, $7, $8, now())

@@ -21,14 +21,20 @@ import { _getOwnedContractOrFail } from './contracts.ts';
 import { readObligationId } from './estimates.ts';
 
 const totalSql = 'COALESCE(invoice.base_currency_total, invoice.total_amount)';
-const inDollarsSql = (column: string) =>
-  `COALESCE(ROUND(invoice.${column} * ${totalSql} / NULLIF(invoice.total_amount, 0), 2), 0)`;
+const inDollarsSql = (amount: string) =>
+  `COALESCE(ROUND(${amount} * ${totalSql} / NULLIF(invoice.total_amount, 0), 2), ${amount}, 0)`;
 const boundSql = `(SELECT COALESCE(sum(amount), 0) FROM contract_invoice_links WHERE invoice_id = invoice.id)`;
+
+/** Lines without an account credit that of their product, or the company's usual one. */
+const creditedAccounts = `invoice_items item JOIN companies company ON company.id = item.company_id
+  LEFT JOIN products product ON product.id = item.product_id
+  LEFT JOIN accounts account
+    ON account.id = COALESCE(item.account_id, product.income_account_id, company.default_income_account_id)`;
 
 /** The customer's, whatever is still unbound of them. */
 export async function listEligibleInvoices(client: Runner, contract: ListedContract): Promise<EligibleInvoice[]> {
   const { rows } = await client.query<EligibleInvoice>(
-    `SELECT id, invoice_number, invoice_date, ${totalSql} AS total_amount, ${inDollarsSql('tax_amount')} AS sales_tax,
+    `SELECT id, invoice_number, invoice_date, ${totalSql} AS total_amount, ${inDollarsSql('invoice.tax_amount')} AS sales_tax,
        status, ${boundSql}::float AS already_bound
      FROM invoices invoice
      WHERE company_id = $1 AND customer_id = $2 AND lower(COALESCE(status, 'draft')) NOT IN ('void', 'voided')
@@ -45,11 +51,15 @@ export async function listLinks(client: Runner, contract: ListedContract): Promi
          SELECT COALESCE(sum(debit - credit), 0)
          FROM transaction_entries line JOIN accounts account ON account.id = account_id
          WHERE line.transaction_id = invoice.transaction_id AND memo = 'Invoice discount' AND account_type IN ${INCOME_TYPES_SQL}
-       ) AS income_discount
+       ) AS income_discount, (
+         SELECT ${inDollarsSql('sum(item.amount)')} FROM ${creditedAccounts}
+         WHERE item.invoice_id = invoice.id
+           AND account.id IN (SELECT deferred_revenue_account_id FROM revenue_contracts WHERE company_id = $2)
+       ) - ${boundSql} AS deferred_surplus
      FROM contract_invoice_links link JOIN invoices invoice ON invoice.id = link.invoice_id
        LEFT JOIN performance_obligations obligation ON obligation.id = link.obligation_id
      WHERE link.contract_id = $1 ORDER BY invoice_date DESC, link.id`,
-    [contract.id],
+    [contract.id, contract.company_id],
   );
   return withIncomeLines(client, contract, rows);
 }
@@ -83,22 +93,18 @@ export function bindInvoice(companyId: number, contractId: number, body: unknown
   });
 }
 
-/** Lines without an account credit that of their product, or the company's usual one. */
 async function withIncomeLines<Link extends InvoiceLink>(
   client: Runner,
   { company_id, deferred_revenue_account_id }: ListedContract,
   links: readonly Link[],
 ): Promise<(Link & BoundInvoice)[]> {
   const { rows } = await client.query<IncomeLine & { invoice_id: number }>(
-    `SELECT item.invoice_id, item.id, item.description, item.amount, account_name
-     FROM invoice_items item JOIN companies company ON company.id = item.company_id
-       LEFT JOIN products product ON product.id = item.product_id
-       LEFT JOIN accounts account
-         ON account.id = COALESCE(item.account_id, product.income_account_id, company.default_income_account_id)
+    `SELECT item.invoice_id, item.id, item.description, ${inDollarsSql('item.amount')} AS amount, account_name
+     FROM ${creditedAccounts} JOIN invoices invoice ON invoice.id = item.invoice_id
      WHERE item.company_id = $1 AND item.invoice_id = ANY ($2) AND item.amount <> 0
        AND item.line_type NOT IN ('subtotal', 'group_header', 'info')
        AND (account.id IS NULL OR account_type IN ${INCOME_TYPES_SQL})
-     ORDER BY sort_order, item.id`,
+     ORDER BY item.sort_order, item.id`,
     [company_id, links.map((link) => link.invoice_id)],
   );
   const byInvoice = Map.groupBy(rows, (line) => line.invoice_id);

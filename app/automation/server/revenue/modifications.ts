@@ -297,7 +297,11 @@ const appliers: Record<ModificationType, (change: Change) => Promise<string[]>> 
     return [
       `The contract is cancelled; ${formatMoney(droppedCents)} are dropped`,
       ...(unearnedCents > 0
-        ? [`${formatMoney(unearnedCents)} of what was billed is not earned: credit or refund it`]
+        ? [
+            `${formatMoney(unearnedCents)} of what was billed is not earned: credit or refund it`,
+            // Credit memos know nothing of contracts.
+            'A credit memo lowers income: move what it leaves in deferred revenue to sales returns with a journal entry',
+          ]
         : []),
     ];
   },

@@ -96,7 +96,7 @@ async function insertPrice(
   return insertRow<SellingPrice>(client, 'item_ssp_history', companyId, columns);
 }
 
-/** From the prices at which the product was invoiced. */
+/** From the prices at which the product was invoiced, in US dollars like the contracts that are shared out by it. */
 export function recomputeSellingPrice(
   author: Author,
   itemId: number,
@@ -106,9 +106,12 @@ export function recomputeSellingPrice(
   return saveOnce(author.companyId, { ...fieldsOf(body), itemId }, async (client) => {
     await _getOwnedItemOrFail(client, itemId, author.companyId);
     const { rows } = await client.query<{ average: string | null; median: string | null; count: number }>(
-      `WITH sold AS (
-         SELECT unit_price, row_number() OVER (ORDER BY unit_price) AS position, count(*) OVER () AS count
-         FROM invoice_items WHERE company_id = $1 AND product_id = $2 AND unit_price > 0
+      `WITH invoiced AS (
+         SELECT unit_price / COALESCE(NULLIF(invoice.exchange_rate, 0), 1) AS unit_price
+         FROM invoice_items item JOIN invoices invoice ON invoice.id = item.invoice_id
+         WHERE item.company_id = $1 AND product_id = $2 AND unit_price > 0
+       ), sold AS (
+         SELECT unit_price, row_number() OVER (ORDER BY unit_price) AS position, count(*) OVER () AS count FROM invoiced
        )
        SELECT round(avg(unit_price), 2) AS average, count(*) AS count, round(
          avg(unit_price) FILTER (WHERE position IN ((count + 1) / 2, count / 2 + 1)), 2) AS median
