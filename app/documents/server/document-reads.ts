@@ -93,6 +93,8 @@ export function listDocuments(
   if (!query.page && !query.limit) return readRows(database, kind, matching, query, listing);
   const asked = readPaging(query, 100);
   return readSnapshot(async (client) => {
+    // Further processes of the database would take as long to start as the sums take.
+    await client.query('SET LOCAL parallel_setup_cost = 10000');
     const summary = await (listing.summarize?.(client, matching) ?? sumDocuments(client, kind, matching));
     const pagination = paginationOf(asked, summary.count);
     const page = Math.min(asked.page, Math.max(pagination.totalPages, 1));

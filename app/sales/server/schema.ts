@@ -33,6 +33,9 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS invoices_of_customer ON invoices (customer_id, transaction_id)
         WHERE customer_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS invoices_unpaid ON invoices (company_id, customer_id) WHERE total_amount > amount_paid;
+      -- What the sums above a list of all invoices are made of: the rows themselves take twice as long to read.
+      CREATE INDEX IF NOT EXISTS invoices_sums ON invoices (company_id)
+        INCLUDE (exchange_rate, status, total_amount, amount_paid, due_date);
       CREATE INDEX IF NOT EXISTS invoices_by_entry ON invoices (transaction_id) WHERE transaction_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS invoices_by_receivable ON invoices (ar_account_id) WHERE ar_account_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS invoices_by_rep ON invoices (sales_rep_id) WHERE sales_rep_id IS NOT NULL;`,
