@@ -5,6 +5,7 @@ import { closeDatabase, query } from '../../app/frame/server/database.ts';
 import { makeTestFolder } from '../testing/folder.ts';
 import { type Answer, type CompanySession, register, type Session } from '../testing/session.ts';
 import { fillBooks } from './books.ts';
+import { filledCompany } from './filled-company.ts';
 import { timesWhile } from './load.ts';
 import { startProcess } from './processes.ts';
 import { median, report } from './report.ts';
@@ -32,8 +33,7 @@ export async function measureLargeBooks(work: (books: LargeCompany) => Promise<v
   process.env.BACKUP_FOLDER = makeTestFolder();
   const { addresses, stop, pid } = await startProcess<{ url: string }>('tools/bench/server.ts');
   const owner = await register(addresses.url);
-  const company = await owner.createCompany();
-  await fillBooks(company.companyId);
+  const { company } = await filledCompany(owner, fillBooks);
   const readPage = () => company.get('/api/accounts');
   const usualMs = median(await timesWhile(readPage, delay(2000)));
 

@@ -4,6 +4,7 @@ import type { Browser } from 'playwright-core';
 import { todayLocal } from '../../app/frame/common/local-dates.ts';
 import { query } from '../../app/frame/server/database.ts';
 import { type CompanySession, register } from '../testing/session.ts';
+import { filledCompany } from './filled-company.ts';
 import { measureInBrowser, openPage } from './pages.ts';
 import { median, medianMs, report } from './report.ts';
 import { fillReportBooks } from './report-books.ts';
@@ -13,13 +14,12 @@ const year = new Date().getFullYear() - 1;
 
 export function run(): Promise<void> {
   return measureInBrowser(async (browser, url) => {
-    await measureServer(url, await (await register(url)).createCompany());
+    await measureServer(url, (await filledCompany(await register(url), fillReportBooks)).company);
     await measureGrid(browser, url, await (await register(url)).createCompany());
   });
 }
 
 async function measureServer(url: string, company: CompanySession): Promise<void> {
-  await fillReportBooks(company.companyId);
   // What a page does with the answer is its own time.
   const read = async (path: string) => {
     const headers = { Authorization: `Bearer ${company.token}`, 'X-Company-ID': String(company.companyId) };

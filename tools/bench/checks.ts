@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core';
 import { query } from '../../app/frame/server/database.ts';
 import { type CompanySession, register } from '../testing/session.ts';
 import { fillBooks } from './books.ts';
+import { filledCompany } from './filled-company.ts';
 import { measureInBrowser, openPage } from './pages.ts';
 import { median, medianMs, report } from './report.ts';
 
@@ -10,9 +11,9 @@ const runs = 9;
 
 export function run(): Promise<void> {
   return measureInBrowser(async (browser, url) => {
-    const company = await (await register(url)).createCompany();
+    const { company, books } = await filledCompany(await register(url), fillBooks);
+    const { bankAccountId, clearingAccountId } = books;
     await fillPayees(company.companyId);
-    const { bankAccountId, clearingAccountId } = await fillBooks(company.companyId);
     await query("UPDATE accounts SET account_type = 'Bank' WHERE id = ANY ($1)", [[bankAccountId, clearingAccountId]]);
     await measureNumbers(company, bankAccountId, clearingAccountId);
     const page = await openPage(browser, `${url}/?view=settings`, company);

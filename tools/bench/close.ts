@@ -1,6 +1,7 @@
 // How fast a company with 1,000,000 journal lines checks a month, sees its board packs with their warnings, and makes one.
 import { closeDatabase, query } from '../../app/frame/server/database.ts';
 import { type CompanySession, register } from '../testing/session.ts';
+import { filledCompany } from './filled-company.ts';
 import { startProcess } from './processes.ts';
 import { medianMs, report } from './report.ts';
 import { fillReportBooks } from './report-books.ts';
@@ -10,8 +11,7 @@ const packCount = 20;
 
 export async function run(): Promise<void> {
   const { addresses, stop } = await startProcess<{ url: string }>('tools/bench/server.ts');
-  const company = await (await register(addresses.url)).createCompany();
-  await fillReportBooks(company.companyId);
+  const { company } = await filledCompany(await register(addresses.url), fillReportBooks);
   await measureClose(company);
   await measurePacks(company);
   await closeDatabase();

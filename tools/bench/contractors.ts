@@ -2,6 +2,7 @@
 import { closeDatabase, query } from '../../app/frame/server/database.ts';
 import { register } from '../testing/session.ts';
 import { fillBooks } from './books.ts';
+import { filledCompany } from './filled-company.ts';
 import { startProcess } from './processes.ts';
 import { medianMs, report } from './report.ts';
 
@@ -11,8 +12,8 @@ const taxYear = new Date().getFullYear() - 1;
 
 export async function run(): Promise<void> {
   const { addresses, stop } = await startProcess<{ url: string }>('tools/bench/server.ts');
-  const company = await (await register(addresses.url)).createCompany();
-  const { clearingAccountId } = await fillBooks(company.companyId);
+  const { company, books } = await filledCompany(await register(addresses.url), fillBooks);
+  const { clearingAccountId } = books;
   const { rows } = await query<{ id: number }>(
     "SELECT id FROM accounts WHERE company_id = $1 AND account_name = 'Business Checking'",
     [company.companyId],

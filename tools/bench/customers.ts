@@ -4,6 +4,7 @@ import { closeDatabase } from '../../app/frame/server/database.ts';
 import { buildPages, compressPages } from '../build.ts';
 import { findBrowser } from '../testing/find-browser.ts';
 import { type CompanySession, register } from '../testing/session.ts';
+import { filledCompany } from './filled-company.ts';
 import { openPage } from './pages.ts';
 import { startProcess } from './processes.ts';
 import { median, medianMs, report } from './report.ts';
@@ -14,8 +15,7 @@ const runs = 9;
 export async function run(): Promise<void> {
   const { addresses, stop } = await startProcess<{ url: string }>('tools/bench/server.ts');
   try {
-    const company = await (await register(addresses.url)).createCompany();
-    const books = await fillSales(company.companyId);
+    const { company, books } = await filledCompany(await register(addresses.url), fillSales);
     await measureRoutes(company, books);
     const executablePath = await findBrowser();
     if (!executablePath) {

@@ -2,6 +2,7 @@
 import type { Browser, Page } from 'playwright-core';
 import { type CompanySession, register } from '../testing/session.ts';
 import { fillBooks, type LargeBooks } from './books.ts';
+import { filledCompany } from './filled-company.ts';
 import { measureJournalForms } from './journal-forms.ts';
 import { measureInBrowser, openPage } from './pages.ts';
 import { median, report } from './report.ts';
@@ -11,8 +12,7 @@ const runs = 9;
 
 export function run(): Promise<void> {
   return measureInBrowser(async (browser, url) => {
-    const company = await (await register(url)).createCompany();
-    const books = await fillBooks(company.companyId);
+    const { company, books } = await filledCompany(await register(url), fillBooks);
     await measureChart(browser, url, company);
     await measureRegister(browser, url, company, books);
     await measureTransactionsHub(browser, url, company, books);

@@ -4,6 +4,7 @@ import { stageBankLines } from '../../app/banking/server/staging/stage-lines.ts'
 import { query, transaction } from '../../app/frame/server/database.ts';
 import { register } from '../testing/session.ts';
 import { fillBooks } from './books.ts';
+import { filledCompany } from './filled-company.ts';
 import { timeClick } from './ledger-pages.ts';
 import { lineCount, makeLine } from './matching.ts';
 import { measureInBrowser, openPage } from './pages.ts';
@@ -13,9 +14,9 @@ const runs = 7;
 
 export function run(): Promise<void> {
   return measureInBrowser(async (browser, url) => {
-    const company = await (await register(url)).createCompany();
+    const { company, books } = await filledCompany(await register(url), fillBooks);
     const { companyId } = company;
-    const { bankAccountId: ledgerAccountId, clearingAccountId } = await fillBooks(companyId);
+    const { bankAccountId: ledgerAccountId, clearingAccountId } = books;
     await transaction((client) =>
       stageBankLines(client, companyId, { type: 'csv', ledgerAccountId }, Array.from({ length: lineCount }, makeLine)),
     );

@@ -5,6 +5,7 @@ import { addDays } from '../../app/frame/common/dates.ts';
 import { closeDatabase, query, transaction } from '../../app/frame/server/database.ts';
 import { register } from '../testing/session.ts';
 import { fillBooks } from './books.ts';
+import { filledCompany } from './filled-company.ts';
 import { startProcess } from './processes.ts';
 import { medianMs, report } from './report.ts';
 
@@ -14,9 +15,9 @@ const today = new Date().toISOString().slice(0, 10);
 
 export async function run(): Promise<void> {
   const { addresses, stop } = await startProcess<{ url: string }>('tools/bench/server.ts');
-  const company = await (await register(addresses.url)).createCompany();
+  const { company, books } = await filledCompany(await register(addresses.url), fillBooks);
   const { companyId } = company;
-  const { bankAccountId: ledgerAccountId, clearingAccountId: account_id } = await fillBooks(companyId);
+  const { bankAccountId: ledgerAccountId, clearingAccountId: account_id } = books;
   await transaction((client) =>
     stageBankLines(client, companyId, { type: 'csv', ledgerAccountId }, Array.from({ length: lineCount }, makeLine)),
   );

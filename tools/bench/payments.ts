@@ -1,6 +1,7 @@
 // How fast money comes in at a company with 20,000 customers and 200,000 invoices, of which nine in ten are paid.
 import { closeDatabase, query } from '../../app/frame/server/database.ts';
 import { register } from '../testing/session.ts';
+import { filledCompany } from './filled-company.ts';
 import { startProcess } from './processes.ts';
 import { medianMs, report } from './report.ts';
 import { fillSales } from './sales-books.ts';
@@ -9,8 +10,8 @@ const day = new Date().toISOString().slice(0, 10);
 
 export async function run(): Promise<void> {
   const { addresses, stop } = await startProcess<{ url: string }>('tools/bench/server.ts');
-  const company = await (await register(addresses.url)).createCompany();
-  const { largeCustomerId, customerIds } = await fillSales(company.companyId);
+  const { company, books } = await filledCompany(await register(addresses.url), fillSales);
+  const { largeCustomerId, customerIds } = books;
   await fillPayments(company.companyId, largeCustomerId);
   const send = async (method: 'get' | 'post', path: string, body?: object) => {
     const answer = method === 'get' ? await company.get(path) : await company.post(path, body ?? {});

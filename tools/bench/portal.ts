@@ -1,6 +1,7 @@
 // How soon a customer can pay, and see what they owe, at a company with 200,000 invoices and 180,000 payments.
 import type { Browser } from 'playwright-core';
 import { type CompanySession, callerWith, register } from '../testing/session.ts';
+import { filledCompany } from './filled-company.ts';
 import { measureInBrowser, measureLoad, openPage } from './pages.ts';
 import { fillPayments } from './payments.ts';
 import { startProcess } from './processes.ts';
@@ -15,8 +16,8 @@ export async function run(): Promise<void> {
   Object.assign(process.env, { STRIPE_API_URL: gateways.addresses.url, STRIPE_SCRIPT_URL: gateways.addresses.url });
   try {
     await measureInBrowser(async (browser, url) => {
-      const company = await (await register(url)).createCompany();
-      const { largeCustomerId, customerIds } = await fillSales(company.companyId);
+      const { company, books } = await filledCompany(await register(url), fillSales);
+      const { largeCustomerId, customerIds } = books;
       await fillPayments(company.companyId, largeCustomerId);
       await measurePortal(url, company, customerIds[9]!);
       await measurePayments(browser, url, company, customerIds[9]!);

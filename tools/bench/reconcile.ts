@@ -3,6 +3,7 @@ import type { Browser, Page } from 'playwright-core';
 import { query } from '../../app/frame/server/database.ts';
 import { type CompanySession, register } from '../testing/session.ts';
 import { fillBooks } from './books.ts';
+import { filledCompany } from './filled-company.ts';
 import { timeClick } from './ledger-pages.ts';
 import { measureInBrowser, openPage } from './pages.ts';
 import { median, medianMs, report } from './report.ts';
@@ -12,8 +13,8 @@ const openLineCount = 10_000;
 
 export function run(): Promise<void> {
   return measureInBrowser(async (browser, url) => {
-    const company = await (await register(url)).createCompany();
-    const { bankAccountId } = await fillBooks(company.companyId);
+    const { company, books } = await filledCompany(await register(url), fillBooks);
+    const { bankAccountId } = books;
     await reconcileMost(bankAccountId);
     const statement = { accountId: bankAccountId, statementDate: '2030-01-01', statementBalance: 0 };
     const { status, body } = await company.post('/api/reconciliation/start', statement);

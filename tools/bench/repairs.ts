@@ -1,6 +1,7 @@
 // How long a review of the books takes with 200,000 invoices and 1,000,000 journal lines, and what it costs those who work.
 import { closeDatabase, query } from '../../app/frame/server/database.ts';
 import { register } from '../testing/session.ts';
+import { filledCompany } from './filled-company.ts';
 import { timesWhile } from './load.ts';
 import { startProcess } from './processes.ts';
 import { median, medianMs, report } from './report.ts';
@@ -8,8 +9,8 @@ import { fillSales } from './sales-books.ts';
 
 export async function run(): Promise<void> {
   const { addresses, stop } = await startProcess<{ url: string }>('tools/bench/server.ts');
-  const company = await (await register(addresses.url)).createCompany();
-  const { customerIds } = await fillSales(company.companyId);
+  const { company, books } = await filledCompany(await register(addresses.url), fillSales);
+  const { customerIds } = books;
   const scan = async () => {
     const { status, body } = await company.get('/api/review-repair/scan');
     const failed = body.categories?.find((category: { error?: string }) => category.error);

@@ -1,6 +1,7 @@
 // How fast reports appear in large books when nothing is kept, and how fast when it is.
 import { closeDatabase, query } from '../../app/frame/server/database.ts';
 import { register } from '../testing/session.ts';
+import { filledCompany } from './filled-company.ts';
 import { startProcess } from './processes.ts';
 import { medianMs, report } from './report.ts';
 import { fillReportBooks } from './report-books.ts';
@@ -11,8 +12,8 @@ const day = `asOfDate=${year}-12-31`;
 
 export async function run(): Promise<void> {
   const { addresses, stop } = await startProcess<{ url: string }>('tools/bench/server.ts');
-  const company = await (await register(addresses.url)).createCompany();
-  const { dimensionId, valueIds } = await fillReportBooks(company.companyId);
+  const { company, books } = await filledCompany(await register(addresses.url), fillReportBooks);
+  const { dimensionId, valueIds } = books;
   const tagged = encodeURIComponent(JSON.stringify([{ dimension_id: dimensionId, value_id: valueIds[0] }]));
   const read = async (path: string) => {
     const { status, body } = await company.get(`/api/reports/${path}`);

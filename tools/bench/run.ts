@@ -1,6 +1,6 @@
 // `npm run bench [-- parts…]`: how fast the system is, beside the same work done by hand in the same run. It runs on a
-// PostgreSQL of its own with the usual, crash-safe settings. Each part has a database, in which two other companies have
-// 1,000,000 journal lines each.
+// PostgreSQL of its own with the usual, crash-safe settings. Each part has a database, in which at least two other companies
+// have 1,000,000 journal lines each.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { rmSync } from 'node:fs';
@@ -23,6 +23,7 @@ const postgres = await startPostgres(folder);
 const environment = {
   ...process.env,
   ...postgres.environment,
+  FILLED_COMPANIES: join(folder, 'filled-companies.json'),
   DB_POOL_MAX: String(availableParallelism()),
   // Filling the books is slow and nobody's fault.
   SLOW_QUERY_THRESHOLD_MS: process.env.SLOW_QUERY_THRESHOLD_MS ?? '600000',

@@ -3,6 +3,7 @@
 import type { Browser, Page } from 'playwright-core';
 import { query } from '../../app/frame/server/database.ts';
 import { type CompanySession, register } from '../testing/session.ts';
+import { filledCompany } from './filled-company.ts';
 import { timeClick } from './ledger-pages.ts';
 import { measureInBrowser, openPage } from './pages.ts';
 import { median, report } from './report.ts';
@@ -13,8 +14,7 @@ const listed = '#invoicesTableBody:not([aria-busy]) tr[data-id]';
 
 export function run(): Promise<void> {
   return measureInBrowser(async (browser, url) => {
-    const company = await (await register(url)).createCompany();
-    await fillSales(company.companyId);
+    const { company } = await filledCompany(await register(url), fillSales);
     await query(
       `INSERT INTO products (company_id, name, unit_price) SELECT $1, 'Part ' || number, 12.5 FROM generate_series(1, 2000) number`,
       [company.companyId],

@@ -1,14 +1,15 @@
 // How fast invoices are written and found in a company that has 200,000 of them.
 import { closeDatabase } from '../../app/frame/server/database.ts';
 import { register } from '../testing/session.ts';
+import { filledCompany } from './filled-company.ts';
 import { startProcess } from './processes.ts';
 import { medianMs, report } from './report.ts';
 import { fillSales } from './sales-books.ts';
 
 export async function run(): Promise<void> {
   const { addresses, stop } = await startProcess<{ url: string }>('tools/bench/server.ts');
-  const company = await (await register(addresses.url)).createCompany();
-  const { customerIds, largeCustomerId } = await fillSales(company.companyId);
+  const { company, books } = await filledCompany(await register(addresses.url), fillSales);
+  const { customerIds, largeCustomerId } = books;
   const read = async (path: string) => {
     const { status, body } = await company.get(path);
     if (status !== 200) throw new Error(`${status}: ${JSON.stringify(body)}`);

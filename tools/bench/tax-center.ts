@@ -2,6 +2,7 @@
 import { closeDatabase, query } from '../../app/frame/server/database.ts';
 import { packageReports } from '../../app/tax-center/common/package/package-reports.ts';
 import { register } from '../testing/session.ts';
+import { filledCompany } from './filled-company.ts';
 import { startProcess } from './processes.ts';
 import { medianMs, report } from './report.ts';
 import { fillReportBooks } from './report-books.ts';
@@ -12,8 +13,7 @@ const packageLines = 50_000;
 export async function run(): Promise<void> {
   const { addresses, stop } = await startProcess<{ url: string }>('tools/bench/server.ts');
   const owner = await register(addresses.url);
-  const company = await owner.createCompany();
-  await fillReportBooks(company.companyId);
+  const { company } = await filledCompany(owner, fillReportBooks);
   const read = async (path: string) => {
     const { status, body } = await company.get(`/api/tax/${path}taxYear=${year}`);
     if (status !== 200) throw new Error(`${status}: ${JSON.stringify(body)}`);

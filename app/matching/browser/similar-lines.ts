@@ -1,5 +1,4 @@
 // What was chosen for one line is offered for the merchant's other lines, and for all that will come.
-
 import { accountLabel } from '../../frame/browser/inputs/account-order.ts';
 import { accountList } from '../../frame/browser/lists.ts';
 import { showNotice } from '../../frame/browser/notice.ts';

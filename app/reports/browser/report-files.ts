@@ -1,5 +1,4 @@
 // The report on screen on paper, as a PDF and as a CSV file: all of them draw the same table.
-
 import Papa from 'papaparse';
 import { saveFile } from '../../frame/browser/downloads.ts';
 import { todayLocal } from '../../frame/browser/local-dates.ts';

@@ -1,6 +1,5 @@
 // Statements in PDF, dropped in by the handful: their lines are shown and checked against both balances, and then wait for
 // matching. None is posted from here, since an amount may have been misread.
-
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { addStyles, draw, drawInPlace, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';

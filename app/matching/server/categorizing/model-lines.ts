@@ -1,6 +1,5 @@
 // What the language model is asked about waiting lines, and how its answer is read. Bank texts are written by strangers, so
 // whatever it proposes is checked against the books and waits for a person.
-
 import type Anthropic from '@anthropic-ai/sdk';
 import { batchesOf } from '../../../frame/common/batches.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
