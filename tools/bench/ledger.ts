@@ -7,7 +7,6 @@ import type { Posting } from '../../app/ledger/server/journal/posting.ts';
 import { makeTestFolder } from '../testing/folder.ts';
 import { type CompanySession, register } from '../testing/session.ts';
 import { fillBooks, type LargeBooks } from './books.ts';
-import { filledCompany } from './filled-company.ts';
 import { measureRate } from './load.ts';
 import { type CompanyRange, hasPgbench, measurePgbench } from './pgbench.ts';
 import { startProcess } from './processes.ts';
@@ -30,7 +29,9 @@ export async function run(): Promise<void> {
     companies.push(await owner.createCompany());
   }
   const [first] = companies as [CompanySession];
-  const { company: large, books } = await filledCompany(first, fillBooks);
+  const large = await first.createCompany();
+  // First of all: otherwise the server's connections keep the plans that they made for small tables.
+  const books = await fillBooks(large.companyId);
   const empty = await first.createCompany();
 
   const byHand = (await hasPgbench()) ? measurePgbench : null;
