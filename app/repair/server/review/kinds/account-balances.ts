@@ -24,8 +24,8 @@ export const accountBalances: RepairKind<DriftedAccount> = {
   prefix: 'acct',
   itemType: 'account',
   order: 'amount DESC, id',
-  // With both amounts in its key, an account that drifts again is found again.
   comparesAll: true,
+  // With both amounts in its key, an account that drifts again is found again.
   find: `
     SELECT account.id, NULL AS date, abs(expected - balance) AS amount, NULL AS party, account_number, account_name, balance,
       expected, concat(balance, '/', expected) AS mark,
