@@ -44,7 +44,7 @@ export const trackingKinds = ['class', 'location'] as const;
 export type ClassAndLocation = Partial<Record<'class_id' | 'location_id', number | null>>;
 
 const notTracked: TrackingSettings = { track_classes: false, track_locations: false };
-const trackingSettings = new KeptAnswer<TrackingSettings>('/api/tracking-settings');
+export const trackingSettings = new KeptAnswer<TrackingSettings>('/api/tracking-settings');
 const settingsListeners = new Set<() => void>();
 let settings = notTracked;
 

@@ -19,6 +19,7 @@ import {
   trackedKinds,
   trackingKinds,
   trackingLists,
+  trackingSettings,
 } from './class-location-fields.ts';
 import { loadTrackingDimensions } from './dimensions.ts';
 import { possibleParents } from './hierarchy.ts';
@@ -69,6 +70,7 @@ export async function saveTrackingSettings(): Promise<void> {
   const wanted = { track_classes: classes.checked, track_locations: locations.checked };
   try {
     takeTrackingSettings(await request<TrackingSettings>('PUT', '/api/tracking-settings', wanted));
+    trackingSettings.forget();
     showNotice('Tracking settings saved', 'success');
     await Promise.all([...trackedKinds().map(loadList), loadTrackingDimensions()]);
   } catch (error) {

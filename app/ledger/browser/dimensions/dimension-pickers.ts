@@ -153,10 +153,17 @@ export async function dpLoadValues(dimensionId: number): Promise<DimensionValue[
   }
 }
 
-/** To be called after values were added, changed or removed; without an id it forgets those of all dimensions. */
+/**
+ * To be called after values were added, changed or removed; without an id it forgets those of all dimensions, and which there
+ * are: some come with their first value.
+ */
 export function dpInvalidateValuesCache(dimensionId?: number): void {
-  if (dimensionId === undefined) valueLists.clear();
-  else valueLists.delete(dimensionId);
+  if (dimensionId !== undefined) {
+    valueLists.delete(dimensionId);
+    return;
+  }
+  valueLists.clear();
+  dimensionsInUse.forget();
 }
 
 /** The value's name behind those of its parents: 'Region › North › Leeds'. */

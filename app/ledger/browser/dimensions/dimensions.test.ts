@@ -73,6 +73,10 @@ test('classes are listed where they are tracked; one that entries name is deacti
 
   await page.getByLabel('Track classes').uncheck();
   await notice('Tracking settings saved');
+  // Forms follow at once.
+  await page.evaluate(() => (window as any).openEnhancedTransactionModal());
+  assert.equal(await page.locator('#enhancedTransactionClassField').isVisible(), false);
+  await page.evaluate(() => (window as any).closeModal('enhancedTransactionModal'));
   await page.locator('#classesManagementSection').waitFor({ state: 'hidden' });
   await page.getByRole('checkbox', { name: 'Class in use', checked: false }).waitFor();
 
