@@ -143,6 +143,14 @@ function provideSystemAccount(client: Transaction, companyId: number, account: S
   );
 }
 
+/**
+ * Waits until nobody else creates posting accounts, and keeps others from it. It is one lock for all of them: two documents
+ * that each need two could wait for each other's. Who locks accounts before knowing whether a new one is needed takes it first.
+ */
+export async function holdNewAccounts(client: Transaction, companyId: number): Promise<void> {
+  await client.query("SELECT pg_advisory_xact_lock(hashtext('posting accounts'), $1)", [companyId]);
+}
+
 async function provideAccount(
   client: Transaction,
   companyId: number,
@@ -151,8 +159,7 @@ async function provideAccount(
 ): Promise<number> {
   let account = await find();
   if (!account) {
-    // One lock for all new accounts: two documents that each need two of them could wait for each other's.
-    await client.query("SELECT pg_advisory_xact_lock(hashtext('posting accounts'), $1)", [companyId]);
+    await holdNewAccounts(client, companyId);
     account = await find();
     if (!account) await create();
     account ??= (await find())!;

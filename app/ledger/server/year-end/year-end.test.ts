@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { raiseBarrier } from '../../../../tools/testing/barrier.ts';
 import { type AccountName, openBooks, readBalances } from '../../../../tools/testing/books.ts';
 import { useTestDatabase } from '../../../../tools/testing/database.ts';
 import { query, transaction } from '../../../frame/server/database.ts';
@@ -154,4 +155,15 @@ test('a posting that a closing or a lock overtakes is refused at its end', async
   assert.deepEqual(await balances(), {});
   const { rows } = await query('SELECT FROM transactions WHERE company_id = $1', [companyId]);
   assert.equal(rows.length, 0);
+});
+
+test('a closing holds no accounts while it waits for somebody who creates one', async () => {
+  const { companyId, book, close } = await newBooks();
+  await book('2023-05-01', 'Checking', 'Sales', 10);
+  const barrier = await raiseBarrier(`SELECT pg_advisory_xact_lock(hashtext('posting accounts'), ${companyId})`);
+  const closing = close('2023-12-31');
+  await barrier.reachedBy(closing);
+  await query('SELECT FROM accounts WHERE company_id = $1 FOR NO KEY UPDATE NOWAIT', [companyId]);
+  await barrier.lift();
+  assert.equal((await closing).netIncome, 10);
 });

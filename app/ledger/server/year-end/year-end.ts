@@ -9,7 +9,7 @@ import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { EXPENSE_TYPES_SQL, INCOME_TYPES_SQL } from '../../common/account-types.ts';
 import type { ReopenedYear, UnclosedYear } from '../../common/fiscal-years.ts';
 import { type EquityAccount, findResultAccount } from '../../common/result-account.ts';
-import { findOrCreateAccount } from '../accounts/posting-accounts.ts';
+import { findOrCreateAccount, holdNewAccounts } from '../accounts/posting-accounts.ts';
 import { holdAccounts, journalTransaction } from '../journal/balances.ts';
 import { postEntry } from '../journal/journal.ts';
 import type { EntryLine } from '../journal/journal-lines.ts';
@@ -38,6 +38,8 @@ export async function closeFiscalYear(
   return transaction(async (client) => {
     await assertYearEnd(client, companyId, yearEnd);
     await assertYearEndOpen(client, companyId, yearEnd, 'close');
+    // A first closing may need an account for the result, while others who need new ones wait for the accounts.
+    await holdNewAccounts(client, companyId);
     // From here on no posting of the company can commit, and no other closing begins: what is summed up stays true.
     await holdAccounts(client, companyId);
     await client.query('UPDATE companies SET closings_made = closings_made + 1 WHERE id = $1', [companyId]);
