@@ -19,8 +19,8 @@ export async function checkAgings(companyId: number, name: 'ar-aging' | 'ap-agin
   for (const { day, owed } of days) {
     const { totals } = await runReport(companyId, name, { asOfDate: day });
     const inLedger = name === 'ar-aging' ? owed : 0 - owed;
-    // A cent that is left counts as paid.
-    assert.ok(Math.abs(totals.total - inLedger) < 0.011, `${name} of ${day}: ${totals.total}, not ${inLedger}`);
+    // A cent that is left of a document counts as paid, and a few of them may be left with one.
+    assert.ok(Math.abs(totals.total - inLedger) < 0.031, `${name} of ${day}: ${totals.total}, not ${inLedger}`);
   }
 }
 

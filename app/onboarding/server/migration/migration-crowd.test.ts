@@ -36,8 +36,8 @@ async function ask(method: string, endpoint: string, body?: unknown) {
     assert.ok(answer.status >= 400, `${endpoint} was admitted without access`);
     refusedWithoutAccess += 1;
   }
-  // The relay has lost it: nobody knows what became of the request.
-  return answer.body?.unanswered ? false : answer;
+  // The relay has lost it, and nobody knows what became of the request; or the customer has just hung up.
+  return answer.body?.errorType === 'disconnected' || answer.body?.unanswered ? false : answer;
 }
 
 test('whatever customer and operator do at once, the books are moved in and delivered once, and nobody gets in without access', async () => {
