@@ -7,6 +7,12 @@ import type { SchemaSection } from '../../../frame/server/schema.ts';
 import { DEBIT_INCREASE_TYPES_SQL } from '../../common/account-types.ts';
 import { givenSql, insertSql, isClosedSql } from './entry-statements.ts';
 
+/**
+ * Of a young installation's few accounts PostgreSQL would read all, with every version that postings have left since it last
+ * cleaned up: after a while a hundred times as slow as by their ids.
+ */
+const byIndex = 'SET enable_seqscan = off';
+
 const changedBalance = `balance + CASE WHEN account_type IN ${DEBIT_INCREASE_TYPES_SQL} THEN change.amount ELSE -change.amount END`;
 
 export const journalFunctions: SchemaSection = {
@@ -17,7 +23,7 @@ export const journalFunctions: SchemaSection = {
     DROP FUNCTION IF EXISTS settle_journal(integer[], numeric[], integer[]);
     CREATE OR REPLACE FUNCTION settle_journal(
       account_ids integer[], amounts numeric[], company_ids integer[], trust_amounts numeric[] DEFAULT '{}'
-    ) RETURNS TABLE (id integer, lock_date date, closings_made integer) LANGUAGE plpgsql AS $function$
+    ) RETURNS TABLE (id integer, lock_date date, closings_made integer) LANGUAGE plpgsql ${byIndex} AS $function$
     #variable_conflict use_column
     DECLARE
       trust_account text;
@@ -39,7 +45,7 @@ export const journalFunctions: SchemaSection = {
     -- Waits for nobody: an entry whose account or company is being written elsewhere is left out as well, and so is one
     -- whose request was answered before or is being answered.
     CREATE OR REPLACE FUNCTION post_plain_entries(headers json, lines json)
-    RETURNS TABLE (place integer, id integer) LANGUAGE plpgsql AS $function$
+    RETURNS TABLE (place integer, id integer) LANGUAGE plpgsql ${byIndex} AS $function$
     #variable_conflict use_column
     DECLARE
       held_accounts integer[] := ARRAY(
