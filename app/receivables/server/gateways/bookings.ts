@@ -6,7 +6,7 @@ import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { Author } from '../../../frame/server/audit.ts';
-import { database, type Transaction } from '../../../frame/server/database.ts';
+import { database, isConnectionError, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
@@ -135,7 +135,8 @@ export async function tryOut(work: (client: Transaction) => Promise<unknown>): P
 
 /**
  * Records money that has arrived, once. What the books refuse now is kept, and told to the user as what it is: money that
- * must not be taken again.
+ * must not be taken again. A database that is away refuses nothing: as after a lost answer of the gateway, the caller's charge
+ * stays open, and whoever asks for it next books it.
  */
 export async function book(author: Author, booking: Booking, money: ReceivedMoney, source: string): Promise<Booked> {
   const attempt = () => journalTransaction((client) => record(client, author, booking, money, true));
@@ -146,11 +147,17 @@ export async function book(author: Author, booking: Booking, money: ReceivedMone
       throw error;
     });
   } catch (error) {
-    await keepUnbooked(author.companyId, booking, money, source, error);
-    const taken = `${formatMoney(money.cents, money.currency === 'USD' ? '$' : `${money.currency} `)}`;
+    const amount = formatMoney(money.cents, money.currency === 'USD' ? '$' : `${money.currency} `);
+    const taken = `${providerNames[money.provider]} has taken ${amount}`;
+    if (isConnectionError(error) || !(await keepUnbooked(author.companyId, booking, money, source, error)))
+      throw new Refusal(
+        502,
+        `${taken}, but the books could not be reached. Saving again is safe: it is charged only once. Otherwise the payment appears here by itself within half an hour.`,
+        { success: false },
+      );
     throw new Refusal(
       409,
-      `${providerNames[money.provider]} has taken ${taken}, but this could not be recorded in the books. Do not take the money again: it is kept in the list of payments to be recorded. ${error instanceof Refusal ? error.message : ''}`.trim(),
+      `${taken}, but this could not be recorded in the books. Do not take the money again: it is kept in the list of payments to be recorded. ${error instanceof Refusal ? error.message : ''}`.trim(),
       { success: false, charged: true, gateway_transaction_id: money.transactionId },
     );
   }
@@ -356,14 +363,14 @@ async function feeInDollars(client: Transaction, { body }: Booking, money: Recei
   return dollarCents(money.feeCents, rows[0]?.exchange_rate ?? null);
 }
 
-/** Lists money that the gateway has taken and the books don't have, so that it is recorded later. Never rejects. */
+/** Lists money that the gateway has taken and the books refuse, so that it is recorded later. False when it could not. */
 async function keepUnbooked(
   companyId: number,
   booking: Booking,
   money: ReceivedMoney,
   source: string,
   error: unknown,
-): Promise<void> {
+): Promise<boolean> {
   const { provider, transactionId, cents } = money;
   const invoiceId = booking.type === 'invoice' ? booking.invoiceId : null;
   const reason = (error instanceof Error ? error.message : String(error)).slice(0, 1000);
@@ -376,7 +383,9 @@ async function keepUnbooked(
        ON CONFLICT (company_id, gateway_transaction_id) DO UPDATE SET error = EXCLUDED.error`,
       [companyId, invoiceId, centsToDecimal(cents), provider, transactionId, source, reason, content],
     );
+    return true;
   } catch (failure) {
     console.error(`The payment ${transactionId} was taken, but neither booked nor listed:`, (failure as Error).message);
+    return false;
   }
 }

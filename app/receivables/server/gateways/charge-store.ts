@@ -140,9 +140,9 @@ export async function dropCharge({ id, attempt }: KeptCharge): Promise<void> {
   await database.query('UPDATE gateway_charges SET settled_at = now() WHERE id = $1 AND attempt = $2', [id, attempt]);
 }
 
-/** Its money is booked or in the list of unbooked payments. While it is in neither, the charge stays open. */
+/** Its money is booked or in the list of unbooked payments. While it is in neither, the charge stays open. Never rejects. */
 export async function settleCharge({ id }: KeptCharge, transactionId: string): Promise<void> {
-  await database.query(
+  const settled = database.query(
     `UPDATE gateway_charges charge SET settled_at = now()
      WHERE id = $1 AND EXISTS (
        SELECT FROM customer_payments WHERE company_id = charge.company_id AND gateway_transaction_id = $2
@@ -153,6 +153,8 @@ export async function settleCharge({ id }: KeptCharge, transactionId: string): P
      )`,
     [id, transactionId],
   );
+  // What became of the money is the news, and an open charge is asked for again.
+  await settled.catch(() => {});
 }
 
 const patienceMs = 120_000;

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { raiseBarrier } from '../../../../tools/testing/barrier.ts';
 import { readBalances } from '../../../../tools/testing/books.ts';
 import { addGateways, startGateways } from '../../../../tools/testing/gateways.ts';
 import { expectRefusal } from '../../../../tools/testing/refusal.ts';
@@ -175,6 +176,28 @@ test('a card whose answer nobody waits for is booked later, and what can’t be 
   assert.equal(rows.length, 1);
   assert.match(rows[0].error, /owes 20.00 only/);
   assert.deepEqual(rows[0].booking.booking.body.applications, [{ invoice_id: invoice, amount_applied: '50.00' }]);
+});
+
+test('money that arrives while the database is away is booked later, and nobody has to look after it', async () => {
+  const { books, bank } = await shop();
+  const sale = { amount: 50, deposit_account_id: bank, payment_method_id: 'pm_good', request_key: 'key-of-the-sale' };
+  const charge = () => books.post('/api/virtual-terminal/charge', sale);
+  gateways.fate = ({ path }) => (path.endsWith('/confirm') ? 'lost' : undefined);
+  assert.equal((await charge()).status, 502);
+  gateways.fate = () => undefined;
+
+  const barrier = await raiseBarrier('LOCK TABLE sales_receipts IN SHARE MODE');
+  const again = charge();
+  await query('SELECT pg_terminate_backend($1)', [await barrier.reachedBy(again)]);
+  await expectRefusal(again, 502, /has taken \$50\.00, but the books could not be reached/);
+  await barrier.lift();
+  await ageCharges();
+  await settleOpenCharges();
+  assert.deepEqual(await readBalances(books.companyId), {
+    'Business Checking': 48.25,
+    'Merchant Fees': 1.75,
+    'Sales Revenue': 50,
+  });
 });
 
 test('PayPal pays the invoice that its order names, once the money has arrived', async () => {

@@ -237,9 +237,14 @@ async function bookOrphan({ gateway, client }: StripeGateway, ownerId: number, l
     const author = { companyId, userId: ownerId, actor: { id: ownerId, ip: '' } };
     const feeAccountId = gateway.fee_expense_account_id;
     const received = { provider: 'stripe', transactionId: session.id, feeAccountId, ...money } as const;
-    await book(author, { type: 'payment', customerId: customer_id ?? 0, body }, received, 'pay link').finally(() =>
-      settleLink(link),
+    await book(author, { type: 'payment', customerId: customer_id ?? 0, body }, received, 'pay link').catch(
+      async (error: unknown) => {
+        // What the books refuse is listed. Otherwise this link is all that knows of the money.
+        if (error instanceof Refusal && error.flags.charged === true) await settleLink(link);
+        throw error;
+      },
     );
+    await settleLink(link);
   }
 }
 
