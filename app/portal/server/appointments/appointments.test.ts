@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { raiseBarrier } from '../../../../tools/testing/barrier.ts';
 import { startFormsCloud } from '../../../../tools/testing/forms-cloud.ts';
 import { addGateways, startGateways } from '../../../../tools/testing/gateways.ts';
 import { catchMail } from '../../../../tools/testing/mail.ts';
 import { checkReceivables } from '../../../../tools/testing/receivables.ts';
+import { expectRefusal } from '../../../../tools/testing/refusal.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { type CompanySession, callerWith } from '../../../../tools/testing/session.ts';
 import { addDays } from '../../../frame/common/dates.ts';
@@ -260,6 +262,31 @@ test('a card pays in advance, or when the work is done', async () => {
   assert.equal((await school.get(back)).body.payment_status, 'refunded');
   assert.equal((await school.post(`${back}/charge`, { payment_method_id: 'pm_good' })).status, 400);
   await checkReceivables(school.companyId);
+});
+
+test('an appointment goes to no other customer while a card pays it, so its invoice gets the money', async () => {
+  const { body: stored } = await school.post('/api/dovari/appointments', at(day(6), '15:00'));
+  const path = `/api/dovari/appointments/${stored.id}`;
+  const charge = () => school.post(`${path}/charge`, { payment_method_id: 'pm_good' });
+  const giveTo = (customer_id: number) => school.put(path, at(day(6), '15:00', { customer_id }));
+  const bea = await addCustomer(school, 'Bea Lund');
+
+  const barrier = await raiseBarrier('LOCK TABLE customer_payments IN SHARE MODE');
+  const forAna = charge();
+  await barrier.reachedBy(forAna);
+  assert.equal((await giveTo(bea)).status, 200);
+  await barrier.lift();
+  await expectRefusal(forAna, 409, /^Nothing was charged: somebody has changed this appointment/);
+
+  gateways.fate = ({ path }) => (path.endsWith('/confirm') ? 'lost' : undefined);
+  assert.equal((await charge()).status, 502);
+  gateways.fate = () => 'down';
+  await expectRefusal(giveTo(ana), 409, /not in the books yet/);
+  gateways.fate = () => undefined;
+  await expectRefusal(giveTo(ana), 400, /payment belongs to the customer/);
+  const { body: invoice } = await school.post(`${path}/complete-and-invoice`);
+  const { rows } = await query('SELECT customer_id, balance_due FROM invoices WHERE id = $1', [invoice.invoice_id]);
+  assert.deepEqual(rows, [{ customer_id: bea, balance_due: '0.00' }]);
 });
 
 test('while another system bills, nothing is charged here', async () => {

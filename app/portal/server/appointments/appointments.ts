@@ -11,6 +11,7 @@ import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts'
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readId, readReference } from '../../../frame/server/routes.ts';
 import { type Columns, holdRecord, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
+import { settleChargesFor } from '../../../receivables/server/gateways/open-charges.ts';
 import {
   type AppointmentStatus,
   appointmentStatuses,
@@ -173,8 +174,23 @@ function refuseWhileCharged({ awaits_payment }: AppointmentRow): void {
     throw new Refusal(409, 'The card for this appointment is being charged. Please try again in a few minutes.');
 }
 
+/** No card is being charged for it, and no money has arrived that the books could not take. */
+export const nothingUnderWaySql = `NOT EXISTS (
+    SELECT FROM gateway_charges WHERE company_id = appointments.company_id AND settled_at IS NULL
+      AND booking -> 'purpose' ->> 'appointmentId' = appointments.id::text
+  ) AND NOT EXISTS (
+    SELECT FROM gateway_payments_unbooked WHERE company_id = appointments.company_id
+      AND booking -> 'booking' -> 'purpose' ->> 'appointmentId' = appointments.id::text
+  )`;
+
 /** Another customer's invoice could not take the payment, and would be asked for again. */
 async function refuseIfPaid(client: Transaction, companyId: number, id: number): Promise<void> {
+  const { rowCount } = await client.query(`SELECT FROM appointments WHERE id = $1 AND ${nothingUnderWaySql}`, [id]);
+  if (rowCount === 0)
+    throw new Refusal(
+      409,
+      'This customer is paying for the appointment, and the payment is not in the books yet. Please try again in a few minutes.',
+    );
   if ((await findAppointment(companyId, id, client)).payment_status !== 'paid') return;
   const sentence =
     'The payment belongs to the customer of this appointment. Pay it back first, or make a new appointment for somebody else.';
@@ -216,7 +232,10 @@ export async function createAppointment(author: Author, body: unknown): Promise<
 
 export async function changeAppointment(author: Author, id: number, body: unknown): Promise<AppointmentRow> {
   const columns = readAppointment(body, false);
-  await keepCardOnFile(author.companyId, columns, await findAppointment(author.companyId, id));
+  const stored = await findAppointment(author.companyId, id);
+  // A charge whose answer got lost keeps its customer only until the gateway has said what became of it.
+  if (stored.customer_id !== columns.customer_id) await settleChargesFor('appointmentId', [id]);
+  await keepCardOnFile(author.companyId, columns, stored);
   return transaction((client) => writeAppointment(client, author, id, columns, fieldsOf(body).updated_at));
 }
 

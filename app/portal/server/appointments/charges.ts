@@ -18,7 +18,14 @@ import { subscriptionDepositAccountId } from '../../../receivables/server/gatewa
 import { settleChargesFor } from '../../../receivables/server/gateways/open-charges.ts';
 import { getCompanyStripeGateway } from '../../../receivables/server/gateways/stripe-client.ts';
 import { applyPayment } from './applied-payments.ts';
-import { type AppointmentRow, findAppointment, readAppointment, writeAppointment } from './appointments.ts';
+import {
+  type AppointmentRow,
+  findAppointment,
+  holdAppointment,
+  nothingUnderWaySql,
+  readAppointment,
+  writeAppointment,
+} from './appointments.ts';
 
 export async function refuseReadOnly(client: Runner, companyId: number): Promise<void> {
   const refusal = await dovariReadOnlyGuard(client, companyId);
@@ -78,17 +85,15 @@ async function touchBegun(client: Transaction, companyId: number, key: string): 
 }
 
 /** No money is on its way, and none has arrived that the books could not take. */
-const isUnpaidSql = `awaits_payment AND NOT EXISTS (
-    SELECT FROM gateway_charges WHERE company_id = appointments.company_id AND settled_at IS NULL
-      AND booking -> 'purpose' ->> 'appointmentId' = appointments.id::text
-  ) AND NOT EXISTS (
-    SELECT FROM gateway_payments_unbooked WHERE company_id = appointments.company_id
-      AND booking -> 'booking' -> 'purpose' ->> 'appointmentId' = appointments.id::text
-  )`;
+const isUnpaidSql = `awaits_payment AND ${nothingUnderWaySql}`;
 
-/** The card was declined: its time is free again. Where nobody knows what became of the money, it stays. */
+/**
+ * The card was declined: its time is free again. Where nobody knows what became of the money, it stays. Never rejects: the job
+ * looks again.
+ */
 async function dropUnpaid({ id, version }: Begun): Promise<void> {
-  await database.query(`DELETE FROM appointments WHERE id = $1 AND xmin::text = $2 AND ${isUnpaidSql}`, [id, version]);
+  const text = `DELETE FROM appointments WHERE id = $1 AND xmin::text = $2 AND ${isUnpaidSql}`;
+  await database.query(text, [id, version]).catch(() => {});
 }
 
 /** For requests that ended without an answer: the gateway says whether anything was taken. */
@@ -172,6 +177,11 @@ async function pay(author: Author, appointment: AppointmentRow, card: string, re
     currency: 'USD',
     description: words,
     receiptEmail: null,
+    async check(client) {
+      const now = await holdAppointment(client, companyId, id);
+      if (now.customer_id !== customerId || now.price !== price)
+        throw new Refusal(409, 'Nothing was charged: somebody has changed this appointment. Please look at it again.');
+    },
     ...(payment_mode === 'card_on_file' && { cardOwnerId: rows[0]?.stripe_customer_id ?? undefined }),
     booking: {
       type: 'payment',

@@ -140,6 +140,7 @@ export async function chargeCard(author: Author, stripe: StripeGateway, asked: C
     booking: asked.booking,
     user_id: userId,
     cents: asked.cents,
+    check: asked.check,
   }).catch(async (refusal: unknown) => {
     // The same request, sent twice at once, has paid meanwhile.
     if ((await readIntent(client, intent.id)).status !== 'succeeded') throw refusal;

@@ -1,6 +1,7 @@
 // What is asked of Stripe for a card: an intent to take an amount, its confirmation, and the payment that comes of it.
 import type Stripe from 'stripe';
 import type { Author } from '../../../frame/server/audit.ts';
+import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { type Booked, type Booking, book, type ReceivedMoney } from './bookings.ts';
 import { dropCharge, isAbandoned, isLeft, type KeptCharge, settleCharge } from './charge-store.ts';
@@ -22,6 +23,8 @@ export interface CardCharge {
    * request is sent again afterwards.
    */
   isPayerPresent?: boolean;
+  /** Called in the transaction that keeps the charge, before money moves: refuses when what it pays has changed since. */
+  check?: (client: Transaction) => Promise<void>;
   /** For a card that was kept to be charged later: the customer at Stripe to whom it belongs. */
   cardOwnerId?: string;
 }

@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { hasLength, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
-import { database, type Runner, transaction } from '../../../frame/server/database.ts';
+import { database, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { GatewayProvider } from '../../common/gateways.ts';
 import { type Application, holdInvoices, openCents } from '../payments/applications.ts';
@@ -64,6 +64,8 @@ export type NewCharge = Pick<
   cents: number;
   /** The gateway has the money: whatever is open, it is to be booked. */
   isTaken?: boolean;
+  /** Refuses when what is to be paid has changed since the caller looked. */
+  check?: (client: Transaction) => Promise<void>;
 };
 
 /**
@@ -72,8 +74,9 @@ export type NewCharge = Pick<
  * nothing was taken.
  */
 export function keepCharge(charge: NewCharge): Promise<KeptCharge | null> {
-  const { company_id: companyId, cents, isTaken, ...columns } = charge;
+  const { company_id: companyId, cents, isTaken, check, ...columns } = charge;
   return transaction(async (client) => {
+    await check?.(client);
     const shares = sharesOf(charge.booking, cents);
     const ids = shares.map((share) => share.invoice_id);
     const invoices = await holdInvoices(client, companyId, ids);
