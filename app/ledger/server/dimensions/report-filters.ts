@@ -30,21 +30,24 @@ export function entryFilter(request: Request, entryId: string, startParamIdx = 1
   const conditions = new Conditions(startParamIdx);
   const trackingFilters = readTrackingFilters(request);
   const salesRepIds = readSalesRepIds(request);
-  // Sets, which the database reads once. Asked for each entry by itself, they would take minutes in large books.
+  // Sets, which the database reads once. Asked for each entry by itself, they would take minutes in large books. OFFSET 0 has the
+  // few documents with a value looked up, where the planner would rather read those of all companies.
   for (const [dimensionId, valueIds] of groupByDimension(trackingFilters)) {
     const chosen = `value.dimension_id = ${conditions.parameter(dimensionId)}
       AND value.value_id = ANY(${conditions.parameter(valueIds)}::int[])`;
     conditions.add(`${entryId} IN (
       SELECT entity_id FROM tracking_assignments value WHERE ${chosen} AND entity_type = 'transaction'
       UNION ALL
-      SELECT entry.id FROM tracking_assignments value JOIN transactions entry
-        ON entry.owner_id = value.entity_id AND entry.owner_type = value.entity_type
+      SELECT entry.id FROM tracking_assignments value CROSS JOIN LATERAL (
+        SELECT id FROM transactions WHERE owner_id = value.entity_id AND owner_type = value.entity_type OFFSET 0) entry
       WHERE ${chosen} AND value.entity_type IN ('invoice', 'bill')
       UNION ALL
-      SELECT transaction_id FROM tracking_assignments value JOIN invoices ON invoices.id = value.entity_id
+      SELECT transaction_id FROM tracking_assignments value CROSS JOIN LATERAL (
+        SELECT transaction_id FROM invoices WHERE id = value.entity_id OFFSET 0) document
       WHERE ${chosen} AND value.entity_type = 'invoice'
       UNION ALL
-      SELECT transaction_id FROM tracking_assignments value JOIN bills ON bills.id = value.entity_id
+      SELECT transaction_id FROM tracking_assignments value CROSS JOIN LATERAL (
+        SELECT transaction_id FROM bills WHERE id = value.entity_id OFFSET 0) document
       WHERE ${chosen} AND value.entity_type = 'bill')`);
   }
   if (salesRepIds.length > 0) {
