@@ -56,8 +56,13 @@ export const journalFunctions: SchemaSection = {
         SELECT id FROM companies
         WHERE id = ANY (ARRAY(SELECT company_id FROM json_to_recordset(headers) AS header (company_id integer)))
         ORDER BY id FOR NO KEY UPDATE SKIP LOCKED);
+      places integer[];
+      entry_ids integer[];
+      posted_companies integer[];
+      moved_accounts integer[];
+      amounts numeric[];
     BEGIN
-      RETURN QUERY WITH ${givenSql}, candidate AS MATERIALIZED (
+      WITH ${givenSql}, candidate AS MATERIALIZED (
         SELECT nextval('transactions_id_seq')::integer AS id, header.*
         FROM given header JOIN companies company ON company.id = header.company_id
         WHERE company.id = ANY (held_companies)
@@ -83,13 +88,17 @@ export const journalFunctions: SchemaSection = {
         ON CONFLICT DO NOTHING RETURNING (answer->'id')::integer AS id
       ), header AS MATERIALIZED (
         SELECT * FROM candidate WHERE request_key IS NULL OR id IN (SELECT id FROM answered)
-      ), ${insertSql}, moved AS (
-        UPDATE accounts SET balance = ${changedBalance}
+      ), ${insertSql}
+      SELECT posted.*, moved.* INTO places, entry_ids, posted_companies, moved_accounts, amounts
+      FROM (SELECT array_agg(position), array_agg(id), array_agg(company_id) FROM header) posted
+      CROSS JOIN (
+        SELECT array_agg(account_id), array_agg(amount)
         FROM (SELECT account_id, sum(debit - credit) AS amount FROM line GROUP BY account_id) change
-        WHERE accounts.id = change.account_id
-      ), renewed AS (
-        UPDATE companies SET data_version = data_version + 1 WHERE id = ANY (ARRAY(SELECT company_id FROM header))
-      )
-      SELECT position, id FROM header;
+      ) moved;
+      -- Only now: the foreign keys of the lines are checked at the end of their statement, and would lock changed rows anew.
+      UPDATE accounts SET balance = ${changedBalance}
+      FROM unnest(moved_accounts, amounts) AS change (account_id, amount) WHERE accounts.id = change.account_id;
+      UPDATE companies SET data_version = data_version + 1 WHERE id = ANY (posted_companies);
+      RETURN QUERY SELECT unnest(places), unnest(entry_ids);
     END $function$;`,
 };
