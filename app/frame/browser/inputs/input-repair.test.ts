@@ -45,6 +45,16 @@ test('a change that the repair used up is told when the user leaves without typi
   assert.deepEqual((await events()).toSorted(), ['change name', 'focusout name']);
 });
 
+test('whoever goes back to the field before, faster than the page draws, stays there', async () => {
+  await page.locator('#name').focus();
+  await page.evaluate(() =>
+    document.addEventListener('mouseup', () => document.getElementById('name')!.focus(), { once: true }),
+  );
+  await page.locator('#notes').click();
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))));
+  assert.equal(await page.evaluate(() => document.activeElement?.id), 'name');
+});
+
 test('a press that lands beside its field reaches it, but never one of another screen', async () => {
   const pressAt = async (screenOfField: string) => {
     await page.evaluate((screen) => {

@@ -103,7 +103,8 @@ function watchClickFocus(): void {
     () => {
       const press = pendingFocus;
       pendingFocus = null;
-      if (!press) return;
+      // It has arrived. On a busy page the user may have gone back by the next frame.
+      if (!press || document.activeElement === press.target) return;
       requestAnimationFrame(() => {
         // Where the press itself moved the focus on, as to a dialog that it opened, nothing was lost.
         const { activeElement } = document;
