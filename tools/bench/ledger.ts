@@ -92,6 +92,8 @@ async function compareWithLargeBooks(url: string, empty: CompanySession, large: 
   const [largeRate, emptyRate] = await inTurns(
     () => measurePostings(url, [large], largeRange),
     () => measurePostings(url, [empty], emptyRange),
+    // The two differ by little, and the database tidies up beside them now and then.
+    2 * rounds - 1,
   );
   report({
     what: 'Postings into a company with 1,000,000 lines',
@@ -142,9 +144,13 @@ async function readRegister(company: CompanySession, address: string): Promise<v
 }
 
 /** Medians of both, measured in turns so that whatever else the machine does meets both. */
-export async function inTurns(first: () => Promise<number>, second: () => Promise<number>): Promise<[number, number]> {
+export async function inTurns(
+  first: () => Promise<number>,
+  second: () => Promise<number>,
+  count = rounds,
+): Promise<[number, number]> {
   const results: [number, number][] = [];
-  for (let round = 0; round <= rounds; round++) results.push([await first(), await second()]);
+  for (let round = 0; round <= count; round++) results.push([await first(), await second()]);
   // The first round only warms up.
   const counted = results.slice(1);
   return [median(counted.map(([value]) => value)), median(counted.map(([, value]) => value))];

@@ -58,8 +58,12 @@ export const givenSql = `
     )
   )`;
 
-/** Writes the entries of `header`, which has the columns of `given` and an id. */
-export const insertSql = `
+const isOwnAccount = `line.account_id = (
+      SELECT account.id FROM accounts account WHERE account.id = line.account_id AND account.company_id = header.company_id
+    )`;
+
+/** Writes the entries of `header`, which has the columns of `given` and an id. Lines that `isWritten` leaves out are missing. */
+export const insertSql = (isWritten = isOwnAccount) => `
   entry AS (
     INSERT INTO transactions (
       id, company_id, created_by, transaction_date, description, reference_number, transaction_type, total_amount,
@@ -79,9 +83,7 @@ export const insertSql = `
       line.entity_type, line.entity_id, line.entity_name,
       COALESCE(line.class_id, header.class_id), COALESCE(line.location_id, header.location_id)
     FROM given_line line JOIN header ON header.position = line.position
-    WHERE line.account_id = (
-      SELECT account.id FROM accounts account WHERE account.id = line.account_id AND account.company_id = header.company_id
-    )
+    WHERE ${isWritten}
     ORDER BY line.position, line."order"
     RETURNING transaction_id, account_id, debit, credit
   )`;
@@ -105,7 +107,7 @@ export interface WrittenEntry extends PeriodState {
 export const insertEntries = prepared(`
   WITH ${givenSql}, header AS MATERIALIZED (
     SELECT nextval('transactions_id_seq')::integer AS id, given.* FROM given
-  ), ${insertSql}
+  ), ${insertSql()}
   SELECT header.id, company.lock_date, company.closings_made, ${isClosedSql} AS is_closed,
     COALESCE(written.line_count, 0) AS line_count, written.closed_accounts
   FROM header

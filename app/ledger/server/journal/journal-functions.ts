@@ -48,20 +48,25 @@ export const journalFunctions: SchemaSection = {
     RETURNS TABLE (place integer, id integer) LANGUAGE plpgsql ${byIndex} AS $function$
     #variable_conflict use_column
     DECLARE
-      held_accounts integer[] := ARRAY(
-        SELECT id FROM accounts
-        WHERE id = ANY (ARRAY(SELECT account_id FROM json_to_recordset(lines) AS line (account_id integer)))
-        ORDER BY id FOR NO KEY UPDATE SKIP LOCKED);
-      held_companies integer[] := ARRAY(
-        SELECT id FROM companies
-        WHERE id = ANY (ARRAY(SELECT company_id FROM json_to_recordset(headers) AS header (company_id integer)))
-        ORDER BY id FOR NO KEY UPDATE SKIP LOCKED);
+      held_accounts integer[];
+      their_companies integer[];
+      held_companies integer[];
       places integer[];
       entry_ids integer[];
       posted_companies integer[];
       moved_accounts integer[];
       amounts numeric[];
     BEGIN
+      SELECT array_agg(id), array_agg(company_id) INTO held_accounts, their_companies FROM (
+        SELECT id, company_id FROM accounts
+        WHERE id = ANY (ARRAY(SELECT account_id FROM json_to_recordset(lines) AS line (account_id integer)))
+          AND is_active IS NOT FALSE AND NOT is_trust_account
+        ORDER BY id FOR NO KEY UPDATE SKIP LOCKED
+      ) account;
+      held_companies := ARRAY(
+        SELECT id FROM companies
+        WHERE id = ANY (ARRAY(SELECT company_id FROM json_to_recordset(headers) AS header (company_id integer)))
+        ORDER BY id FOR NO KEY UPDATE SKIP LOCKED);
       WITH ${givenSql}, candidate AS MATERIALIZED (
         SELECT nextval('transactions_id_seq')::integer AS id, header.*
         FROM given header JOIN companies company ON company.id = header.company_id
@@ -73,11 +78,9 @@ export const journalFunctions: SchemaSection = {
           )
           AND NOT EXISTS (
             SELECT FROM given_line line
-            WHERE line.position = header.position AND NOT EXISTS (
-              SELECT FROM accounts account
-              WHERE account.id = line.account_id AND account.company_id = header.company_id AND account.id = ANY (held_accounts)
-                AND account.is_active IS NOT FALSE AND NOT account.is_trust_account
-            )
+            WHERE line.position = header.position AND ((line.account_id, header.company_id) IN (
+              SELECT account_id, company_id FROM unnest(held_accounts, their_companies) AS held (account_id, company_id)
+            )) IS NOT TRUE
           )
           AND (request_key IS NULL OR pg_try_advisory_xact_lock(${requestKeyLock('company_id', 'request_key')}))
       ), answered AS (
@@ -88,7 +91,7 @@ export const journalFunctions: SchemaSection = {
         ON CONFLICT DO NOTHING RETURNING (answer->'id')::integer AS id
       ), header AS MATERIALIZED (
         SELECT * FROM candidate WHERE request_key IS NULL OR id IN (SELECT id FROM answered)
-      ), ${insertSql}
+      ), ${insertSql('TRUE')}
       SELECT posted.*, moved.* INTO places, entry_ids, posted_companies, moved_accounts, amounts
       FROM (SELECT array_agg(position), array_agg(id), array_agg(company_id) FROM header) posted
       CROSS JOIN (
