@@ -16,9 +16,12 @@ interface Waiting extends BalancedEntry {
   reject(reason: unknown): void;
 }
 
-const waiting: Waiting[] = [];
-let isWriting = false;
+let waiting: Waiting[] = [];
+/** Whose entries are being written. Two batches must not meet at the accounts of a company. */
+const heldCompanies = new Set<number>();
+let writers = 0;
 
+const mostWriters = 2;
 const largestBatch = 100;
 const patienceMs = 50;
 
@@ -40,17 +43,33 @@ export async function postJointly(
   };
   return new Promise((resolve, reject) => {
     waiting.push({ ...entry, resolve, reject });
-    if (isWriting) return;
-    isWriting = true;
+    // Whoever writes for the company takes it along next.
+    if (writers === mostWriters || heldCompanies.has(posting.companyId)) return;
+    writers += 1;
     // What arrived at the same moment shall not wait for the first of them.
     setImmediate(writeWaiting);
   });
 }
 
-/** One batch at a time, so that two don't meet at the accounts of a company. */
 async function writeWaiting(): Promise<void> {
-  while (waiting.length > 0) await write(waiting.splice(0, largestBatch));
-  isWriting = false;
+  for (let batch = takeBatch(); batch.length > 0; batch = takeBatch()) {
+    const companies = new Set(batch.map((entry) => entry.posting.companyId));
+    for (const companyId of companies) heldCompanies.add(companyId);
+    await write(batch);
+    for (const companyId of companies) heldCompanies.delete(companyId);
+  }
+  writers -= 1;
+}
+
+function takeBatch(): Waiting[] {
+  const batch: Waiting[] = [];
+  const others: Waiting[] = [];
+  for (const entry of waiting) {
+    const isFree = batch.length < largestBatch && !heldCompanies.has(entry.posting.companyId);
+    (isFree ? batch : others).push(entry);
+  }
+  waiting = others;
+  return batch;
 }
 
 /**
