@@ -281,7 +281,7 @@ test('an appointment goes to no other customer while a card pays it, so its invo
   gateways.fate = ({ path }) => (path.endsWith('/confirm') ? 'lost' : undefined);
   assert.equal((await charge()).status, 502);
   gateways.fate = () => 'down';
-  await expectRefusal(giveTo(ana), 409, /not in the books yet/);
+  await expectRefusal(giveTo(ana), 409, /not in the books yet.* record it there first/);
   gateways.fate = () => undefined;
   await expectRefusal(giveTo(ana), 400, /payment belongs to the customer/);
   const { body: invoice } = await school.post(`${path}/complete-and-invoice`);

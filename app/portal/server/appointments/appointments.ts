@@ -189,7 +189,7 @@ async function refuseIfPaid(client: Transaction, companyId: number, id: number):
   if (rowCount === 0)
     throw new Refusal(
       409,
-      'This customer is paying for the appointment, and the payment is not in the books yet. Please try again in a few minutes.',
+      'This customer pays for the appointment, and the payment is not in the books yet. Please try again in a few minutes. If it is in the list of payments to be recorded, record it there first.',
     );
   if ((await findAppointment(companyId, id, client)).payment_status !== 'paid') return;
   const sentence =
