@@ -5,7 +5,7 @@ import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { query, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
+import { findOrCreateAccount, holdNewAccounts } from '../../../ledger/server/accounts/posting-accounts.ts';
 import { reactivateAccount } from '../../../ledger/server/journal/balances.ts';
 import type { TrustAccount } from '../../common/trust.ts';
 
@@ -46,6 +46,7 @@ export function flagTrustAccount(
   const accountId = readId(fields.account_id);
   if (accountId === null) throw badRequest('account_id is required');
   return transaction(async (client) => {
+    await holdNewAccounts(client, companyId);
     const account = await holdBankAccount(client, companyId, accountId);
     if (!account) throw notFound('Account not found');
     if (!account.is_bank_account)

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { raiseBarrier } from '../../../../tools/testing/barrier.ts';
 import { readBalances } from '../../../../tools/testing/books.ts';
 import { checkReceivables } from '../../../../tools/testing/receivables.ts';
 import { expectRefusal } from '../../../../tools/testing/refusal.ts';
@@ -206,4 +207,15 @@ test('what is locked or reconciled isn’t voided', async () => {
   await expectRefusal(post('void', { entry_id: later.entry.id, reason: 'x' }), 403, /lock date/);
   await expectRefusal(post('deposit', money(5, '2027-03-02')), 403, /lock date/);
   await query('UPDATE companies SET lock_date = NULL WHERE id = $1', [companyId]);
+});
+
+test('a bank account that is being flagged is free while others create accounts', async () => {
+  const escrow = await newAccount('Escrow');
+  const barrier = await raiseBarrier(`SELECT pg_advisory_xact_lock(hashtext('posting accounts'), ${companyId})`);
+  const flagging = books.post('/api/trust/accounts', { account_id: escrow });
+  await barrier.reachedBy(flagging);
+  // As the closing of a year does, which would wait for the flagging, and the flagging for it.
+  await query('SELECT FROM accounts WHERE company_id = $1 FOR NO KEY UPDATE NOWAIT', [companyId]);
+  await barrier.lift();
+  assert.equal((await flagging).status, 201);
 });

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
 import { raiseBarrier } from '../../../../tools/testing/barrier.ts';
 import { type AccountName, openBooks, readBalances } from '../../../../tools/testing/books.ts';
 import { useTestDatabase } from '../../../../tools/testing/database.ts';
@@ -166,4 +167,21 @@ test('a closing holds no accounts while it waits for somebody who creates one', 
   await query('SELECT FROM accounts WHERE company_id = $1 FOR NO KEY UPDATE NOWAIT', [companyId]);
   await barrier.lift();
   assert.equal((await closing).netIncome, 10);
+});
+
+test('a closing that is given up to end a deadlock is done again', async () => {
+  const { companyId, book, close } = await newBooks();
+  await book('2023-05-01', 'Checking', 'Sales', 10);
+  const closing = await transaction(async (client) => {
+    // The closing is the one that notices.
+    await client.query("SET LOCAL deadlock_timeout = '1min'");
+    await client.query('SELECT FROM accounts WHERE company_id = $1 FOR NO KEY UPDATE', [companyId]);
+    const { rows } = await client.query('SELECT pg_backend_pid() AS pid');
+    const closed = close('2023-12-31');
+    const waiting = 'SELECT FROM pg_stat_activity WHERE $1 = ANY (pg_blocking_pids(pid))';
+    while ((await query(waiting, [rows[0].pid])).rowCount === 0) await delay(5);
+    await client.query("SELECT pg_advisory_xact_lock(hashtext('posting accounts'), $1)", [companyId]);
+    return { closed };
+  });
+  assert.equal((await closing.closed).netIncome, 10);
 });

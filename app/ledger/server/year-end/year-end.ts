@@ -4,7 +4,7 @@ import { isCalendarDate } from '../../../frame/common/dates.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
-import { database, type Transaction, transaction } from '../../../frame/server/database.ts';
+import { database, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { EXPENSE_TYPES_SQL, INCOME_TYPES_SQL } from '../../common/account-types.ts';
 import type { ReopenedYear, UnclosedYear } from '../../common/fiscal-years.ts';
@@ -35,7 +35,7 @@ export async function closeFiscalYear(
 ): Promise<ClosedYear> {
   if (!isCalendarDate(yearEnd)) throw badRequest('A valid fiscal year end is required');
   if (yearEnd > todayLocal()) throw badRequest(`The fiscal year ending ${yearEnd} is not over yet`);
-  return transaction(async (client) => {
+  return journalTransaction(async (client) => {
     await assertYearEnd(client, companyId, yearEnd);
     await assertYearEndOpen(client, companyId, yearEnd, 'close');
     // A first closing may need an account for the result, while others who need new ones wait for the accounts.
