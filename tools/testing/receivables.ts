@@ -16,11 +16,16 @@ export async function checkAgings(companyId: number, name: 'ar-aging' | 'ap-agin
      FROM (SELECT DISTINCT transaction_date AS day FROM transactions WHERE company_id = $1) booked`,
     [companyId, name === 'ar-aging' ? 'Accounts Receivable' : 'Accounts Payable'],
   );
+  // A cent that is left of a document counts as paid. One may have been left on an earlier day, and be paid since.
+  const { rows: centsLeft } = await query(
+    `SELECT FROM ${name === 'ar-aging' ? 'invoices' : 'bills'} WHERE company_id = $1 AND total_amount - amount_paid = 0.01`,
+    [companyId],
+  );
+  const tolerance = Math.max(1, centsLeft.length) / 100 + 0.001;
   for (const { day, owed } of days) {
     const { totals } = await runReport(companyId, name, { asOfDate: day });
     const inLedger = name === 'ar-aging' ? owed : 0 - owed;
-    // A cent that is left of a document counts as paid, and a few of them may be left with one.
-    assert.ok(Math.abs(totals.total - inLedger) < 0.031, `${name} of ${day}: ${totals.total}, not ${inLedger}`);
+    assert.ok(Math.abs(totals.total - inLedger) < tolerance, `${name} of ${day}: ${totals.total}, not ${inLedger}`);
   }
 }
 
