@@ -57,7 +57,13 @@ async function comparePostings(
   const range = await rangeOf(companies);
   const [application, hand] = await inTurns(
     () => measurePostings(url, companies, range),
-    async () => (byHand ? byHand(folder, range, secondsPerRound) : 0),
+    async () => {
+      if (!byHand) return 0;
+      const rate = await byHand(folder, range, secondsPerRound);
+      // Its clients quarrel about a company's row and leave versions in hundreds, past which the application would have to read.
+      await query('VACUUM companies, accounts');
+      return rate;
+    },
   );
   rmSync(folder, { recursive: true });
   const what = `Postings ${where}`;

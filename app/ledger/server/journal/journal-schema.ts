@@ -30,7 +30,10 @@ export const accountSchema: SchemaSection = {
       reconciled_balance DECIMAL(15,2) DEFAULT 0,
       created_at TIMESTAMPTZ DEFAULT now(),
       updated_at TIMESTAMPTZ DEFAULT now()
-    ) WITH (fillfactor = 50); -- each posting writes the balances anew: the room lets a page keep them
+    );
+    -- Each posting writes the balances anew: the room lets a page keep them. With more of it, PostgreSQL would tidy a page up
+    -- at each visit, and postings to many accounts would take longer.
+    ALTER TABLE accounts SET (fillfactor = 80);
     -- Books are kept in US dollars, whatever currency the company's record names.
     ALTER TABLE accounts ALTER COLUMN currency_code SET DEFAULT 'USD';
     UPDATE accounts SET currency_code = 'USD' WHERE currency_code IS NULL;
