@@ -50,12 +50,7 @@ async function measureRegister(
     const page = await openPage(browser, `${url}/?view=accounts`, company);
     await page.locator(account).first().waitFor({ state: 'attached' });
     opening.push(await timeClick(page, account, '#registerTableBody .register-entry-row'));
-    const found = page.locator('.register-line', { hasText: rareText });
-    await page.locator('#registerSearch').pressSequentially(rareText.slice(0, -1));
-    const startedAt = performance.now();
-    await page.keyboard.type(rareText.slice(-1));
-    await found.first().waitFor();
-    searching.push(performance.now() - startedAt);
+    searching.push(await timeRegisterSearch(page, rareText));
     await page.context().close();
   }
   report({
@@ -70,6 +65,24 @@ async function measureRegister(
     unit: 'ms',
     atMost: 400,
   });
+}
+
+/** The wait for further keys is part of it. The page looks itself: from outside it would be asked every tenth of a second. */
+function timeRegisterSearch(page: Page, text: string): Promise<number> {
+  return page.evaluate(async (text) => {
+    const nextFrame = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+    const isFound = () => document.querySelector('.register-line')?.textContent.includes(text);
+    if (isFound()) throw new Error('The register shows before the search what it is to find');
+    const field = document.getElementById('registerSearch') as HTMLInputElement;
+    const startedAt = performance.now();
+    field.value = text;
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+    while (!isFound()) {
+      if (performance.now() - startedAt > 30_000) throw new Error('The search finds nothing');
+      await nextFrame();
+    }
+    return performance.now() - startedAt;
+  }, text);
 }
 
 /** The milliseconds from a click until the page shows what it leads to. */
