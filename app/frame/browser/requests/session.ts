@@ -27,7 +27,6 @@ const expiredSentence = 'Your session has expired. Please log in again.';
 const takenOverSentence = 'Your session has been invalidated. Please log in again.';
 const leftSentence = 'You were signed out in another window.';
 const checkEveryMs = 300_000;
-const connectDelayMs = 300;
 const userKeys = ['token', 'authToken', 'currentUser'];
 const sessionKeys = [...userKeys, 'currentCompany', 'currentCompanyId'];
 /** What is known of the company until the server has answered. */
@@ -35,7 +34,6 @@ const companyKeys = ['currentCompany', 'currentCompanyName', 'currentCompanyRole
 
 let lastActivityTime = Date.now();
 let checkTimer: ReturnType<typeof setInterval> | undefined;
-let connectTimer: ReturnType<typeof setTimeout> | undefined;
 
 /** Keeps what the sign-in answered, for this window and the next start. */
 export function storeSession(token: string, user: User): void {
@@ -91,15 +89,13 @@ export function startSessionKeeping(): void {
   lastActivityTime = Date.now();
   document.addEventListener('visibilitychange', handleVisibilityChange);
   checkTimer = setInterval(validateSessionWithServer, checkEveryMs);
-  // Its script and its requests would compete with those of the first view.
-  connectTimer = setTimeout(() => connectEvents(endTakenOverSession), connectDelayMs);
+  void connectEvents(endTakenOverSession);
 }
 
 export function stopSessionKeeping(): void {
   document.removeEventListener('visibilitychange', handleVisibilityChange);
   clearInterval(checkTimer);
   checkTimer = undefined;
-  clearTimeout(connectTimer);
 }
 
 /**
