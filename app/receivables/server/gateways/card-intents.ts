@@ -159,7 +159,7 @@ export function cardMoney(
  * pay the same is given up when it only waits for its owner.
  */
 export async function settleCardCharge(author: Author, charge: KeptCharge, isInTheWay = false): Promise<void> {
-  const stripe = await getCompanyStripeGateway(charge.company_id);
+  const stripe = await getCompanyStripeGateway(charge.company_id, true);
   if (!stripe) return;
   const intent = await readIntent(stripe.client, charge.gateway_charge_id);
   const waits = intent.status === 'requires_action' || intent.last_payment_error || isLeft(charge);

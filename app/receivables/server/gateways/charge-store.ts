@@ -192,6 +192,16 @@ export async function readChargesFor(purpose: string, ids: readonly number[]): P
   return rows;
 }
 
+/** Those of which only this gateway knows what became. */
+export async function readChargesAt(companyId: number, gatewayId: number | null): Promise<KeptCharge[]> {
+  const { rows } = await database.query<KeptCharge>(
+    `SELECT charge.* FROM gateway_charges charge JOIN payment_gateway_settings gateway USING (company_id, gateway_provider)
+     WHERE company_id = $1 AND gateway.id = $2 AND settled_at IS NULL ORDER BY charge.id`,
+    [companyId, gatewayId],
+  );
+  return rows;
+}
+
 /** No request waits for its gateway that long: this one has ended without an answer. */
 export const isLeft = ({ created_at }: KeptCharge): boolean => Date.now() - created_at.getTime() > patienceMs;
 

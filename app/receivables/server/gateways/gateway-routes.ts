@@ -10,6 +10,7 @@ import {
   listCheckoutLinks,
 } from './checkout-links.ts';
 import { listGateways, removeGateway, saveGateway, testConnection } from './gateway-settings.ts';
+import { settleChargesAt } from './open-charges.ts';
 import { checkInvoicePayment } from './pay-link-payments.ts';
 import { findPayLink } from './pay-links.ts';
 import { captureInvoiceOrder, createInvoiceOrder } from './paypal-payments.ts';
@@ -48,7 +49,9 @@ export const gatewayRoutes: Route[] = [
     path: '/api/payment-gateways/:id',
     roles,
     handle: async (call) => {
-      await removeGateway(call.companyId, actorOf(call), readId(call.params.id));
+      const id = readId(call.params.id);
+      await settleChargesAt(call.companyId, id);
+      await removeGateway(call.companyId, actorOf(call), id);
       return { success: true, message: 'Gateway removed successfully' };
     },
   },

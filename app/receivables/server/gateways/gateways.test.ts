@@ -200,6 +200,25 @@ test('money that arrives while the database is away is booked later, and nobody 
   });
 });
 
+test('a card whose answer got lost is booked also when the company stops taking cards', async () => {
+  for (const way of ['switched off', 'removed']) {
+    const { books, ids, bank } = await shop();
+    gateways.fate = ({ path }) => (path.endsWith('/confirm') ? 'lost' : undefined);
+    const sale = { amount: 50, deposit_account_id: bank, payment_method_id: 'pm_good' };
+    assert.equal((await books.post('/api/virtual-terminal/charge', sale)).status, 502);
+    gateways.fate = () => undefined;
+
+    const path = `/api/payment-gateways/${ids.stripe}`;
+    const left = way === 'removed' ? await books.delete(path) : await books.put(path, { is_active: false });
+    assert.equal(left.status, 200);
+    await expectRefusal(books.post('/api/virtual-terminal/charge', sale), 400, /no active Stripe gateway/);
+    await ageCharges();
+    await settleOpenCharges();
+    const expected = { 'Business Checking': 48.25, 'Merchant Fees': 1.75, 'Sales Revenue': 50 };
+    assert.deepEqual(await readBalances(books.companyId), expected, way);
+  }
+});
+
 test('PayPal pays the invoice that its order names, once the money has arrived', async () => {
   const { books, ids, bill } = await shop();
   const [invoice, other] = [await bill(50), await bill(50)];

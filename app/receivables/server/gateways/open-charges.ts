@@ -7,6 +7,7 @@ import {
   type KeptCharge,
   keepCharge,
   type NewCharge,
+  readChargesAt,
   readChargesBeside,
   readChargesFor,
   readOpenCharges,
@@ -21,6 +22,11 @@ export async function settleOpenCharges(): Promise<void> {
 /** For records that hold something while they wait for their money: charges that only wait for a card's owner are given up. */
 export async function settleChargesFor(purpose: string, ids: readonly number[]): Promise<void> {
   for (const charge of await readChargesFor(purpose, ids)) await settle(charge, true);
+}
+
+/** Before a gateway is removed with its keys: nobody can ask it afterwards, so no card's owner may confirm a charge then. */
+export async function settleChargesAt(companyId: number, gatewayId: number | null): Promise<void> {
+  for (const charge of await readChargesAt(companyId, gatewayId)) await settle(charge, true);
 }
 
 /**
