@@ -118,7 +118,7 @@ async function changeStatus(appointment: ListedAppointment, status: AppointmentS
       return;
   }
   if (status === 'completed' && (await isBilledAtOnce(appointment))) return dovariCompleteAndInvoice(appointment.id);
-  await dovariUpdateStatus(appointment.id, status);
+  await dovariUpdateStatus(appointment.id, status, appointment.updated_at);
 }
 
 /** Some companies bill whatever is done. What costs nothing is done without, and so is what another system bills. */
@@ -127,8 +127,13 @@ async function isBilledAtOnce({ customer_id, price }: ListedAppointment): Promis
   return isAutomatic && !isReadOnly && customer_id !== null && price !== null;
 }
 
-export async function dovariUpdateStatus(appointmentId: number, status: AppointmentStatus): Promise<void> {
-  await request('PATCH', `/api/dovari/appointments/${appointmentId}/status`, { status });
+/** With the time of the change that the user has seen, nobody ends an appointment that was paid since. */
+export async function dovariUpdateStatus(
+  appointmentId: number,
+  status: AppointmentStatus,
+  updated_at?: string,
+): Promise<void> {
+  await request('PATCH', `/api/dovari/appointments/${appointmentId}/status`, { status, updated_at });
   showNotice(`Appointment ${status}`, 'success');
   await done();
 }

@@ -289,6 +289,35 @@ test('an appointment goes to no other customer while a card pays it, so its invo
   assert.deepEqual(rows, [{ customer_id: bea, balance_due: '0.00' }]);
 });
 
+test('nobody calls off an appointment without knowing that a card pays it', async () => {
+  const { body: stored } = await school.post('/api/dovari/appointments', at(day(6), '17:00'));
+  const path = `/api/dovari/appointments/${stored.id}`;
+  const charge = (id = stored.id) =>
+    school.post(`/api/dovari/appointments/${id}/charge`, { payment_method_id: 'pm_good' });
+  const cancel = (id = stored.id) => school.patch(`/api/dovari/appointments/${id}/status`, { status: 'cancelled' });
+
+  gateways.fate = ({ path }) => (path.endsWith('/confirm') ? 'lost' : undefined);
+  assert.equal((await charge()).status, 502);
+  gateways.fate = () => 'down';
+  await expectRefusal(cancel(), 409, /not in the books yet/);
+  await expectRefusal(school.delete(path), 409, /not in the books yet/);
+  gateways.fate = () => undefined;
+  // Stripe says now that the money was taken.
+  await expectRefusal(cancel(), 409, /^A card has paid for this appointment/);
+  assert.equal((await school.get(path)).body.payment_status, 'paid');
+  const unseen = { status: 'cancelled', updated_at: stored.updated_at };
+  await expectRefusal(school.patch(`${path}/status`, unseen), 409, /^A card has paid/);
+  assert.equal((await cancel()).body.status, 'cancelled');
+
+  const { body: other } = await school.post('/api/dovari/appointments', at(day(6), '17:00'));
+  const barrier = await raiseBarrier('LOCK TABLE customer_payments IN SHARE MODE');
+  const late = charge(other.id);
+  await barrier.reachedBy(late);
+  assert.equal((await cancel(other.id)).status, 200);
+  await barrier.lift();
+  await expectRefusal(late, 409, /^Nothing was charged/);
+});
+
 test('while another system bills, nothing is charged here', async () => {
   const conflicts = async (slug: string) => (await school.get(`/api/integrations/${slug}/conflicts`)).body;
   assert.deepEqual(await conflicts('shopify'), { conflicts: [] });

@@ -183,14 +183,18 @@ export const nothingUnderWaySql = `NOT EXISTS (
       AND booking -> 'booking' -> 'purpose' ->> 'appointmentId' = appointments.id::text
   )`;
 
-/** Another customer's invoice could not take the payment, and would be asked for again. */
-async function refuseIfPaid(client: Transaction, companyId: number, id: number): Promise<void> {
+async function refuseWhilePaying(client: Transaction, id: number): Promise<void> {
   const { rowCount } = await client.query(`SELECT FROM appointments WHERE id = $1 AND ${nothingUnderWaySql}`, [id]);
   if (rowCount === 0)
     throw new Refusal(
       409,
       'This customer pays for the appointment, and the payment is not in the books yet. Please try again in a few minutes. If it is in the list of payments to be recorded, record it there first.',
     );
+}
+
+/** Another customer's invoice could not take the payment, and would be asked for again. */
+async function refuseIfPaid(client: Transaction, companyId: number, id: number): Promise<void> {
+  await refuseWhilePaying(client, id);
   if ((await findAppointment(companyId, id, client)).payment_status !== 'paid') return;
   const sentence =
     'The payment belongs to the customer of this appointment. Pay it back first, or make a new appointment for somebody else.';
@@ -206,7 +210,8 @@ async function requireMember(client: Transaction, companyId: number, userId: num
   if (rowCount === 0) throw notFound('Team member not found');
 }
 
-const holdsNoTime = ({ status }: AppointmentRow) => status === 'cancelled' || status === 'no_show';
+export const holdsNoTime = ({ status }: Pick<AppointmentRow, 'status'>) =>
+  status === 'cancelled' || status === 'no_show';
 
 async function refuseOverlap(
   client: Transaction,
@@ -239,11 +244,34 @@ export async function changeAppointment(author: Author, id: number, body: unknow
   return transaction((client) => writeAppointment(client, author, id, columns, fieldsOf(body).updated_at));
 }
 
+/**
+ * Ends an appointment without its invoice. Whoever does so sees to what was paid, so no money may be on its way, and none may
+ * have come since they looked.
+ */
+async function callOff<Result>(
+  companyId: number,
+  id: number,
+  updatedAt: unknown,
+  end: (client: Transaction, stored: AppointmentRow) => Promise<Result>,
+): Promise<Result> {
+  const seen = updatedAt ?? (await findAppointment(companyId, id)).updated_at.toISOString();
+  await settleChargesFor('appointmentId', [id]);
+  return transaction(async (client) => {
+    const stored = await holdAppointment(client, companyId, id);
+    await refuseWhilePaying(client, id);
+    refuseWhileCharged(stored);
+    if (stored.payment_id !== null && stored.updated_at.toISOString() !== seen)
+      throw new Refusal(
+        409,
+        'A card has paid for this appointment, and the money stays with the customer. Please open the appointment again before you end it.',
+      );
+    return end(client, stored);
+  });
+}
+
 /** The invoice and the money stay. */
 export async function deleteAppointment({ companyId, actor }: Author, id: number): Promise<void> {
-  await transaction(async (client) => {
-    const stored = await holdAppointment(client, companyId, id);
-    refuseWhileCharged(stored);
+  await callOff(companyId, id, undefined, async (client, stored) => {
     const { appointment_date: day, start_time } = stored;
     await client.query('DELETE FROM appointments WHERE id = $1', [id]);
     const summary = `Appointment on ${day} at ${start_time} deleted`;
@@ -270,8 +298,7 @@ export async function findAppointment(
 export async function changeStatus({ companyId, actor }: Author, id: number, body: unknown): Promise<AppointmentRow> {
   const status = appointmentStatuses.find((each) => each === fieldsOf(body).status);
   if (!status) throw badRequest(`Invalid status. Must be one of: ${appointmentStatuses.join(', ')}`);
-  return transaction(async (client) => {
-    const stored = await holdAppointment(client, companyId, id);
+  const change = async (client: Transaction, stored: AppointmentRow) => {
     const valid = nextStatuses[stored.status];
     if (!valid?.includes(status))
       throw badRequest(`Cannot transition from '${stored.status}' to '${status}'`, { valid_transitions: valid });
@@ -279,7 +306,9 @@ export async function changeStatus({ companyId, actor }: Author, id: number, bod
     const summary = `Appointment on ${stored.appointment_date} at ${stored.start_time}: ${status.replace('_', ' ')}`;
     auditChange(client, companyId, actor, 'appointment', id, 'update', summary);
     return (await updateRow<AppointmentRow>(client, 'appointments', companyId, id, changes))!;
-  });
+  };
+  if (holdsNoTime({ status })) return callOff(companyId, id, fieldsOf(body).updated_at, change);
+  return transaction(async (client) => change(client, await holdAppointment(client, companyId, id)));
 }
 
 /** What was paid back since pays for the appointment no more. */

@@ -22,6 +22,7 @@ import {
   type AppointmentRow,
   findAppointment,
   holdAppointment,
+  holdsNoTime,
   nothingUnderWaySql,
   readAppointment,
   writeAppointment,
@@ -179,7 +180,7 @@ async function pay(author: Author, appointment: AppointmentRow, card: string, re
     receiptEmail: null,
     async check(client) {
       const now = await holdAppointment(client, companyId, id);
-      if (now.customer_id !== customerId || now.price !== price)
+      if (now.customer_id !== customerId || now.price !== price || holdsNoTime(now))
         throw new Refusal(409, 'Nothing was charged: somebody has changed this appointment. Please look at it again.');
     },
     ...(payment_mode === 'card_on_file' && { cardOwnerId: rows[0]?.stripe_customer_id ?? undefined }),
