@@ -1,12 +1,15 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { raiseBarrier } from '../../../tools/testing/barrier.ts';
 import { readBalances } from '../../../tools/testing/books.ts';
 import { openBrowser } from '../../../tools/testing/browser.ts';
-import { startGateways } from '../../../tools/testing/gateways.ts';
+import { addGateways, startGateways } from '../../../tools/testing/gateways.ts';
 import { checkReceivables } from '../../../tools/testing/receivables.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
+import { query } from '../../frame/server/database.ts';
+import { settleOpenCharges } from '../server/gateways/open-charges.ts';
 
-await startGateways();
+const gateways = await startGateways();
 const owner = await (await startTestServer()).register();
 const { page, signIn, screenshot, notice } = await openBrowser({ width: 1280 });
 
@@ -106,6 +109,50 @@ test('a shop sets up Stripe, charges cards at the counter, sells for cash and ma
   const download = page.waitForEvent('download');
   await button('Download').click();
   assert.equal((await download).suggestedFilename(), 'qr-spring-sale-20-off.png');
+});
+
+test('whoever buys the same after a card whose payment is not recorded yet pays too, and nobody pays twice', async () => {
+  const books = await owner.createCompany();
+  await addGateways(books);
+  await signIn(books, '/?view=virtual-terminal');
+  await page.getByText('4242 4242').waitFor();
+  await pick('vtDepositAccount', 'business check');
+  const amount = page.locator('#vtAmount');
+  const isTaken = ({ id, status }: { id: string; status?: string }) => id.startsWith('pi_') && status === 'succeeded';
+  const takenBefore = [...gateways.things.values()].filter(isTaken).length;
+  const countTaken = () => [...gateways.things.values()].filter(isTaken).length - takenBefore;
+  const sent = () => page.waitForResponse('**/api/virtual-terminal/charge*');
+  const loseAnswer = async () => {
+    gateways.fate = ({ path }) => (path.endsWith('/confirm') ? 'lost' : undefined);
+    await amount.fill('12.50');
+    const answer = sent();
+    await button('Charge card').click();
+    assert.equal((await answer).status(), 502);
+    gateways.fate = () => undefined;
+  };
+
+  await loseAnswer();
+  const barrier = await raiseBarrier('LOCK TABLE sales_receipts IN SHARE MODE');
+  const answer = sent();
+  await button('Charge card').click();
+  await query('SELECT pg_terminate_backend($1)', [await barrier.reachedBy(answer)]);
+  await notice('Stripe has taken $12.50, but the books could not be reached. Do not take the money again');
+  await barrier.lift();
+  assert.equal(countTaken(), 1);
+
+  await amount.fill('12.50');
+  await button('Charge card').click();
+  await notice('$12.50 charged and recorded as sales receipt');
+  assert.equal(countTaken(), 2, 'The next customer pays');
+
+  await loseAnswer();
+  await button('Charge card').click();
+  await notice('$12.50 had been charged already and is recorded as sales receipt');
+  assert.equal(countTaken(), 3, 'Trying again charges nothing');
+
+  await query("UPDATE gateway_charges SET created_at = created_at - interval '5 minutes'");
+  await settleOpenCharges();
+  assert.equal((await readBalances(books.companyId))['Sales Revenue'], 37.5);
 });
 
 test('a customer subscribes, pays an invoice in installments and is asked for the first', async () => {

@@ -133,6 +133,8 @@ function updateVtFeePreview(): void {
 interface Charged {
   type: 'payment' | 'receipt';
   number: string;
+  /** The first answer got lost: nothing was charged now. */
+  isRepeated?: boolean;
   reopenedYears?: ReopenedYear[];
 }
 
@@ -150,10 +152,11 @@ async function charge(event: Event): Promise<void> {
     if (payment_method_id) await send(cents, payment_method_id);
   } catch (error) {
     showFailure(error);
-    const { declined, charged, savedRecord } = (error instanceof RequestError && error.body) || {};
+    const { declined, charged, willBeBooked, savedRecord } = (error instanceof RequestError && error.body) || {};
+    const isOver = charged || willBeBooked || savedRecord;
     // Under the same key the gateway would only repeat its refusal, and the next payer's card would count as charged.
-    if (declined || charged || savedRecord) requestKey = newRequestKey();
-    if (charged || savedRecord) await emptyForm();
+    if (declined || isOver) requestKey = newRequestKey();
+    if (isOver) await emptyForm();
   } finally {
     button.disabled = false;
   }
@@ -173,8 +176,16 @@ async function send(cents: number, payment_method_id: string): Promise<void> {
   if (!charged) return;
   requestKey = newRequestKey();
   LastUsedAccounts.remember(rememberedAs, depositAccount.value);
-  const record = charged.type === 'payment' ? 'payment' : 'sales receipt';
-  showNotice(`${formatMoney(cents)} charged and recorded as ${record} ${charged.number}`, 'success');
+  const record = `${charged.type === 'payment' ? 'payment' : 'sales receipt'} ${charged.number}`;
+  // It may be the next payer's card by now, and they would leave without paying: that notice stays.
+  if (charged.isRepeated)
+    showNotice(
+      `${formatMoney(cents)} had been charged already and is recorded as ${record}. Nothing was charged now: if this is another sale, enter it again.`,
+      'warning',
+      null,
+      0,
+    );
+  else showNotice(`${formatMoney(cents)} charged and recorded as ${record}`, 'success');
   addVtRecentPayment(cents, customer.selectedOptions[0]?.value ? customer.selectedOptions[0].text : 'Walk-in');
   await emptyForm();
 }

@@ -83,6 +83,8 @@ export interface Booked {
   /** The payment's or the receipt's. */
   number: string;
   alreadyRecorded: boolean;
+  /** An earlier request has taken the money, and this one none. */
+  isRepeated?: boolean;
   reopenedYears: ReopenedYear[];
 }
 
@@ -152,8 +154,8 @@ export async function book(author: Author, booking: Booking, money: ReceivedMone
     if (isConnectionError(error) || !(await keepUnbooked(author.companyId, booking, money, source, error)))
       throw new Refusal(
         502,
-        `${taken}, but the books could not be reached. Saving again is safe: it is charged only once. Otherwise the payment appears here by itself within half an hour.`,
-        { success: false },
+        `${taken}, but the books could not be reached. Do not take the money again: the payment appears here by itself within half an hour.`,
+        { success: false, willBeBooked: true },
       );
     throw new Refusal(
       409,

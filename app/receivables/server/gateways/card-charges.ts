@@ -76,10 +76,10 @@ export async function chargeAtTerminal(author: Author, body: unknown) {
     receiptEmail: email,
     booking,
   });
-  const { type, id, number, reopenedYears } = booked;
+  const { type, id, number, reopenedYears, isRepeated } = booked;
   const record =
     type === 'payment' ? await readPayment(database, companyId, id) : await readDocument(receiptKind, companyId, id);
-  return { success: true, type, id, number, amount: centsToDecimal(cents), reopenedYears, [type]: record };
+  return { success: true, type, id, number, amount: centsToDecimal(cents), isRepeated, reopenedYears, [type]: record };
 }
 
 async function terminalBooking(companyId: number, cents: number, fields: Record<string, unknown>): Promise<Booking> {
@@ -170,7 +170,8 @@ async function answerAgain(
   intent: Stripe.PaymentIntent,
 ): Promise<Booked> {
   const booked = await bookIntent(author, gateway, charge, intent);
-  if (isDeepStrictEqual(choicesOf(charge.booking), choicesOf(JSON.parse(JSON.stringify(asked.booking))))) return booked;
+  if (isDeepStrictEqual(choicesOf(charge.booking), choicesOf(JSON.parse(JSON.stringify(asked.booking)))))
+    return { ...booked, isRepeated: true };
   const sentence = 'The card was charged already, before your last changes. Open the saved record to change it.';
   throw new Refusal(409, sentence, { savedRecord: { id: booked.id } });
 }
