@@ -147,7 +147,7 @@ async function remove(appointment: ListedAppointment): Promise<void> {
   const invoice = appointment.invoice_number ? ` Invoice ${appointment.invoice_number} stays.` : '';
   const message = `Delete this appointment?${invoice}${moneyStays(appointment)}`;
   if (!(await confirmDialog({ title: 'Delete appointment', message, confirmText: 'Delete', danger: true }))) return;
-  await request('DELETE', `/api/dovari/appointments/${appointment.id}`);
+  await request('DELETE', `/api/dovari/appointments/${appointment.id}`, { updated_at: appointment.updated_at });
   showNotice('Appointment deleted', 'success');
   await done();
 }

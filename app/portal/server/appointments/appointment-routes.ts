@@ -61,7 +61,7 @@ const calendarRoutes: Route[] = [
     path: '/api/dovari/appointments/:id',
     failure: 'Failed to delete appointment',
     handle: async (call) => {
-      await deleteAppointment(authorOf(call), appointmentId(call));
+      await deleteAppointment(authorOf(call), appointmentId(call), call.body);
       return { message: 'Appointment deleted successfully' };
     },
   },

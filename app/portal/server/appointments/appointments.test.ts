@@ -302,11 +302,15 @@ test('nobody calls off an appointment without knowing that a card pays it', asyn
   await expectRefusal(cancel(), 409, /not in the books yet/);
   await expectRefusal(school.delete(path), 409, /not in the books yet/);
   gateways.fate = () => undefined;
+  const unseen = { status: 'cancelled', updated_at: stored.updated_at };
+  const elsewhere = await owner.createCompany();
+  assert.equal((await elsewhere.patch(`${path}/status`, unseen)).status, 404);
+  assert.equal((await school.get(path)).body.payment_status, 'pending');
   // Stripe says now that the money was taken.
   await expectRefusal(cancel(), 409, /^A card has paid for this appointment/);
   assert.equal((await school.get(path)).body.payment_status, 'paid');
-  const unseen = { status: 'cancelled', updated_at: stored.updated_at };
   await expectRefusal(school.patch(`${path}/status`, unseen), 409, /^A card has paid/);
+  await expectRefusal(school.delete(path, unseen), 409, /^A card has paid/);
   assert.equal((await cancel()).body.status, 'cancelled');
 
   const { body: other } = await school.post('/api/dovari/appointments', at(day(6), '17:00'));

@@ -254,7 +254,8 @@ async function callOff<Result>(
   updatedAt: unknown,
   end: (client: Transaction, stored: AppointmentRow) => Promise<Result>,
 ): Promise<Result> {
-  const seen = updatedAt ?? (await findAppointment(companyId, id)).updated_at.toISOString();
+  const found = await findAppointment(companyId, id);
+  const seen = updatedAt ?? found.updated_at.toISOString();
   await settleChargesFor('appointmentId', [id]);
   return transaction(async (client) => {
     const stored = await holdAppointment(client, companyId, id);
@@ -270,8 +271,8 @@ async function callOff<Result>(
 }
 
 /** The invoice and the money stay. */
-export async function deleteAppointment({ companyId, actor }: Author, id: number): Promise<void> {
-  await callOff(companyId, id, undefined, async (client, stored) => {
+export async function deleteAppointment({ companyId, actor }: Author, id: number, body: unknown): Promise<void> {
+  await callOff(companyId, id, fieldsOf(body).updated_at, async (client, stored) => {
     const { appointment_date: day, start_time } = stored;
     await client.query('DELETE FROM appointments WHERE id = $1', [id]);
     const summary = `Appointment on ${day} at ${start_time} deleted`;

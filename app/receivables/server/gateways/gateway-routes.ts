@@ -1,4 +1,6 @@
+import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { actorOf, authorOf } from '../../../frame/server/audit.ts';
+import { Refusal } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { emailInvoice } from '../../../sales/server/document-mails.ts';
 import { chargeAtTerminal } from './card-charges.ts';
@@ -35,6 +37,8 @@ export const gatewayRoutes: Route[] = [
     roles,
     handle: async (call) => {
       const id = pathId(call, 'Payment gateway not found');
+      // The new key may be another account's, which knows nothing of them.
+      if (fieldsOf(call.body).api_key_secret) await settleChargesAt(call.companyId, id);
       return { message: await saveGateway(call.companyId, actorOf(call), id, call.body) };
     },
   },
@@ -50,7 +54,11 @@ export const gatewayRoutes: Route[] = [
     roles,
     handle: async (call) => {
       const id = readId(call.params.id);
-      await settleChargesAt(call.companyId, id);
+      if (!(await settleChargesAt(call.companyId, id)))
+        throw new Refusal(
+          409,
+          'A payment was begun here, and only this gateway can say what became of it. Switch it off for now, and remove it later.',
+        );
       await removeGateway(call.companyId, actorOf(call), id);
       return { success: true, message: 'Gateway removed successfully' };
     },

@@ -209,6 +209,9 @@ test('a card whose answer got lost is booked also when the company stops taking 
     gateways.fate = () => undefined;
 
     const path = `/api/payment-gateways/${ids.stripe}`;
+    gateways.fate = () => 'down';
+    await expectRefusal(books.delete(path), 409, /only this gateway can say what became of it/);
+    gateways.fate = () => undefined;
     const left = way === 'removed' ? await books.delete(path) : await books.put(path, { is_active: false });
     assert.equal(left.status, 200);
     await expectRefusal(books.post('/api/virtual-terminal/charge', sale), 400, /no active Stripe gateway/);

@@ -4,6 +4,7 @@ import { actAs } from '../../../frame/server/audit.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
 import { settleCardCharge } from './card-intents.ts';
 import {
+  isAbandoned,
   type KeptCharge,
   keepCharge,
   type NewCharge,
@@ -24,9 +25,14 @@ export async function settleChargesFor(purpose: string, ids: readonly number[]):
   for (const charge of await readChargesFor(purpose, ids)) await settle(charge, true);
 }
 
-/** Before a gateway is removed with its keys: nobody can ask it afterwards, so no card's owner may confirm a charge then. */
-export async function settleChargesAt(companyId: number, gatewayId: number | null): Promise<void> {
-  for (const charge of await readChargesAt(companyId, gatewayId)) await settle(charge, true);
+/**
+ * Before the keys of a gateway go: nobody can ask it afterwards, so no card's owner may confirm a charge then. False while there
+ * is one left of which it hasn't said what became.
+ */
+export async function settleChargesAt(companyId: number, gatewayId: number | null): Promise<boolean> {
+  const charges = await readChargesAt(companyId, gatewayId);
+  await Promise.all(charges.map((charge) => settle(charge, true)));
+  return (await readChargesAt(companyId, gatewayId)).every(isAbandoned);
 }
 
 /**
