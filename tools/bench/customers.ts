@@ -5,7 +5,7 @@ import { buildPages, compressPages } from '../build.ts';
 import { findBrowser } from '../testing/find-browser.ts';
 import { type CompanySession, register } from '../testing/session.ts';
 import { filledCompany } from './filled-company.ts';
-import { openPage } from './pages.ts';
+import { openPage, timeFilter } from './pages.ts';
 import { startProcess } from './processes.ts';
 import { median, medianMs, report } from './report.ts';
 import { fillSales, type SalesBooks } from './sales-books.ts';
@@ -80,16 +80,7 @@ async function repeat(measure: () => Promise<number>): Promise<number> {
 
 async function timeSearch(page: Page, text: string): Promise<number> {
   const search = (typed: string) =>
-    page.evaluate(async (typed) => {
-      const count = () => document.querySelector('#customersContent .table-foot > [role="status"]')!.textContent;
-      const countBefore = count();
-      const field = document.getElementById('customerSearchInput') as HTMLInputElement;
-      const startedAt = performance.now();
-      field.value = typed;
-      field.dispatchEvent(new Event('input', { bubbles: true }));
-      while (count() === countBefore) await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
-      return performance.now() - startedAt;
-    }, typed);
+    timeFilter(page, 'customerSearchInput', typed, '#customersContent .table-foot > [role="status"]');
   const time = await search(text);
   await search('');
   return time;

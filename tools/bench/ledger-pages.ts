@@ -4,7 +4,7 @@ import { type CompanySession, register } from '../testing/session.ts';
 import { fillBooks, type LargeBooks } from './books.ts';
 import { filledCompany } from './filled-company.ts';
 import { measureJournalForms } from './journal-forms.ts';
-import { measureInBrowser, openPage } from './pages.ts';
+import { measureInBrowser, openPage, timeFilter } from './pages.ts';
 import { median, report } from './report.ts';
 import { measureTransactionsHub } from './transactions-hub.ts';
 
@@ -50,7 +50,10 @@ async function measureRegister(
     const page = await openPage(browser, `${url}/?view=accounts`, company);
     await page.locator(account).first().waitFor({ state: 'attached' });
     opening.push(await timeClick(page, account, '#registerTableBody .register-entry-row'));
-    searching.push(await timeRegisterSearch(page, rareText));
+    const newest = '.register-line';
+    searching.push(await timeFilter(page, 'registerSearch', rareText, newest));
+    if (!(await page.locator(newest).first().textContent())?.includes(rareText))
+      throw new Error('Something else was found');
     await page.context().close();
   }
   report({
@@ -65,24 +68,6 @@ async function measureRegister(
     unit: 'ms',
     atMost: 400,
   });
-}
-
-/** The wait for further keys is part of it. The page looks itself: from outside it would be asked every tenth of a second. */
-function timeRegisterSearch(page: Page, text: string): Promise<number> {
-  return page.evaluate(async (text) => {
-    const nextFrame = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
-    const isFound = () => document.querySelector('.register-line')?.textContent.includes(text);
-    if (isFound()) throw new Error('The register shows before the search what it is to find');
-    const field = document.getElementById('registerSearch') as HTMLInputElement;
-    const startedAt = performance.now();
-    field.value = text;
-    field.dispatchEvent(new Event('input', { bubbles: true }));
-    while (!isFound()) {
-      if (performance.now() - startedAt > 30_000) throw new Error('The search finds nothing');
-      await nextFrame();
-    }
-    return performance.now() - startedAt;
-  }, text);
 }
 
 /** The milliseconds from a click until the page shows what it leads to. */

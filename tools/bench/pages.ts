@@ -143,6 +143,31 @@ export async function openPage(
   return page;
 }
 
+/**
+ * The milliseconds from a filter's change until the page shows another text at the selector, the wait for further keys included.
+ * The page looks itself: from outside it would be asked every tenth of a second.
+ */
+export function timeFilter(page: Page, field: string, value: string, shown: string): Promise<number> {
+  return page.evaluate(
+    async ([field, value, shown]) => {
+      const nextFrame = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+      const textBefore = document.querySelector(shown)!.textContent;
+      // While the page draws anew, nothing may stand there.
+      const isSame = () => (document.querySelector(shown)?.textContent ?? textBefore) === textBefore;
+      const control = document.getElementById(field) as HTMLInputElement;
+      const startedAt = performance.now();
+      control.value = value;
+      control.dispatchEvent(new Event('input', { bubbles: true }));
+      while (isSame()) {
+        if (performance.now() - startedAt > 30_000) throw new Error(`${field} changes nothing at ${shown}`);
+        await nextFrame();
+      }
+      return performance.now() - startedAt;
+    },
+    [field, value, shown] as const,
+  );
+}
+
 export function measureLoad(): FirstLoad {
   const usableMs = performance.getEntriesByName('usable')[0]!.startTime;
   const files = [...performance.getEntriesByType('navigation'), ...performance.getEntriesByType('resource')];

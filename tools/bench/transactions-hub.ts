@@ -1,11 +1,13 @@
 // How soon the list of transactions shows what a filter leaves of 500,000 entries.
-import type { Browser, Page } from 'playwright-core';
+import type { Browser } from 'playwright-core';
 import type { CompanySession } from '../testing/session.ts';
 import type { LargeBooks } from './books.ts';
-import { openPage } from './pages.ts';
+import { openPage, timeFilter } from './pages.ts';
 import { median, report } from './report.ts';
 
 const runs = 9;
+/** Every filter changes how many entries the list counts. */
+const count = '#transactionsContent .table-foot > [role="status"]';
 
 /** From the last change of a filter, the wait for further keys included. */
 export async function measureTransactionsHub(
@@ -25,28 +27,10 @@ export async function measureTransactionsHub(
   for (const { what, field, value } of filters) {
     const times: number[] = [];
     for (let run = 0; run < runs; run++) {
-      times.push(await timeFilter(page, field, value));
-      await timeFilter(page, field, '');
+      times.push(await timeFilter(page, field, value, count));
+      await timeFilter(page, field, '', count);
     }
     report({ what: `The list of transactions filtered by ${what}`, value: median(times), unit: 'ms', atMost: 500 });
   }
   await page.context().close();
-}
-
-/** Every filter changes how many entries the list counts. */
-function timeFilter(page: Page, field: string, value: string): Promise<number> {
-  return page.evaluate(
-    async ([field, value]) => {
-      const readCount = () => document.querySelector('#transactionsContent .table-foot > [role="status"]')!.textContent;
-      const nextFrame = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
-      const countBefore = readCount();
-      const control = document.getElementById(field) as HTMLInputElement;
-      const startedAt = performance.now();
-      control.value = value;
-      control.dispatchEvent(new Event('input', { bubbles: true }));
-      while (readCount() === countBefore) await nextFrame();
-      return performance.now() - startedAt;
-    },
-    [field, value] as const,
-  );
 }

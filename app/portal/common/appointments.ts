@@ -22,6 +22,9 @@ export const nextStatuses: Readonly<Record<AppointmentStatus, readonly Appointme
   invoiced: [],
 };
 
+/** Whoever calls one off frees its time. */
+export const holdsNoTime = (status: AppointmentStatus): boolean => status === 'cancelled' || status === 'no_show';
+
 export const paymentModes = ['pay_later', 'card_on_file', 'prepaid'] as const;
 export type PaymentMode = (typeof paymentModes)[number];
 

@@ -13,7 +13,13 @@ import { formatDateOnPaper } from '../../../frame/common/dates.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { viewCustomerDetail } from '../../../receivables/browser/customers/customer.ts';
-import { type AppointmentStatus, formatTime, type ListedAppointment, nextStatuses } from '../../common/appointments.ts';
+import {
+  type AppointmentStatus,
+  formatTime,
+  holdsNoTime,
+  type ListedAppointment,
+  nextStatuses,
+} from '../../common/appointments.ts';
 import { dovariEditAppointment } from './appointment-form.ts';
 import { readSettings } from './basics.ts';
 import { appointmentsChanged } from './changes.ts';
@@ -80,14 +86,13 @@ const steps: Partial<Record<AppointmentStatus, string>> = {
 
 function actionsOf(appointment: ListedAppointment): TemplateResult {
   const next = nextStatuses[appointment.status].filter((status) => steps[status]);
-  const isBad = (status: AppointmentStatus) => status === 'cancelled' || status === 'no_show';
   const step = (status: AppointmentStatus) =>
     html`<button type="button" class="btn writes" @click=${once(() => changeStatus(appointment, status))}>${steps[status]}</button>`;
   const edit = async () => {
     if (await closeModal(id)) await dovariEditAppointment(appointment.id);
   };
   const more: MenuItem[] = [
-    ...next.filter(isBad).map((status) => ({
+    ...next.filter(holdsNoTime).map((status) => ({
       text: steps[status]!,
       icon: 'void' as const,
       run: () => changeStatus(appointment, status),
@@ -97,7 +102,7 @@ function actionsOf(appointment: ListedAppointment): TemplateResult {
   return html`<button type="button" class="btn btn-quiet writes" title="More" aria-label="More for this appointment" aria-haspopup="menu"
       @click=${({ currentTarget }: Event) => openRowMenu(currentTarget as HTMLElement, more)}>${icon('more')}</button>
     <button type="button" class="btn writes" @click=${edit}>Edit</button>
-    ${next.filter((status) => !isBad(status)).map(step)}
+    ${next.filter((status) => !holdsNoTime(status)).map(step)}
     ${
       isOver(appointment)
         ? nothing
@@ -112,7 +117,7 @@ const moneyStays = ({ payment_status, price, customer_name }: ListedAppointment)
     : '';
 
 async function changeStatus(appointment: ListedAppointment, status: AppointmentStatus): Promise<void> {
-  if (status === 'cancelled' || status === 'no_show') {
+  if (holdsNoTime(status)) {
     const message = `${status === 'cancelled' ? 'Cancel this appointment?' : 'Did the customer not come?'} Its time is free again.${moneyStays(appointment)}`;
     if (!(await confirmDialog({ title: steps[status]!, message, confirmText: steps[status], cancelText: 'Go back' })))
       return;

@@ -15,6 +15,7 @@ import { settleChargesFor } from '../../../receivables/server/gateways/open-char
 import {
   type AppointmentStatus,
   appointmentStatuses,
+  holdsNoTime,
   type ListedAppointment,
   minutesOf,
   nextStatuses,
@@ -128,7 +129,7 @@ export async function writeAppointment(
   if (stored?.assigned_user_id !== columns.assigned_user_id)
     await requireMember(client, companyId, columns.assigned_user_id);
   // Notes are added to a cancelled one, too, when somebody else has its time already.
-  if (!stored || !holdsNoTime(stored)) await refuseOverlap(client, companyId, id ?? 0, columns);
+  if (!stored || !holdsNoTime(stored.status)) await refuseOverlap(client, companyId, id ?? 0, columns);
   const changes = { ...columns, updated_at: new Date() };
   const saved = stored
     ? (await updateRow<AppointmentRow>(client, 'appointments', companyId, stored.id, changes))!
@@ -209,9 +210,6 @@ async function requireMember(client: Transaction, companyId: number, userId: num
   ]);
   if (rowCount === 0) throw notFound('Team member not found');
 }
-
-export const holdsNoTime = ({ status }: Pick<AppointmentRow, 'status'>) =>
-  status === 'cancelled' || status === 'no_show';
 
 async function refuseOverlap(
   client: Transaction,
@@ -308,7 +306,7 @@ export async function changeStatus({ companyId, actor }: Author, id: number, bod
     auditChange(client, companyId, actor, 'appointment', id, 'update', summary);
     return (await updateRow<AppointmentRow>(client, 'appointments', companyId, id, changes))!;
   };
-  if (holdsNoTime({ status })) return callOff(companyId, id, fieldsOf(body).updated_at, change);
+  if (holdsNoTime(status)) return callOff(companyId, id, fieldsOf(body).updated_at, change);
   return transaction(async (client) => change(client, await holdAppointment(client, companyId, id)));
 }
 

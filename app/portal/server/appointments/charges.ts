@@ -17,12 +17,12 @@ import { readChargeKey } from '../../../receivables/server/gateways/charge-store
 import { subscriptionDepositAccountId } from '../../../receivables/server/gateways/gateway-settings.ts';
 import { settleChargesFor } from '../../../receivables/server/gateways/open-charges.ts';
 import { getCompanyStripeGateway } from '../../../receivables/server/gateways/stripe-client.ts';
+import { holdsNoTime } from '../../common/appointments.ts';
 import { applyPayment } from './applied-payments.ts';
 import {
   type AppointmentRow,
   findAppointment,
   holdAppointment,
-  holdsNoTime,
   nothingUnderWaySql,
   readAppointment,
   writeAppointment,
@@ -180,7 +180,7 @@ async function pay(author: Author, appointment: AppointmentRow, card: string, re
     receiptEmail: null,
     async check(client) {
       const now = await holdAppointment(client, companyId, id);
-      if (now.customer_id !== customerId || now.price !== price || holdsNoTime(now))
+      if (now.customer_id !== customerId || now.price !== price || holdsNoTime(now.status))
         throw new Refusal(409, 'Nothing was charged: somebody has changed this appointment. Please look at it again.');
     },
     ...(payment_mode === 'card_on_file' && { cardOwnerId: rows[0]?.stripe_customer_id ?? undefined }),

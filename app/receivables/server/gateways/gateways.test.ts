@@ -206,7 +206,6 @@ test('a card whose answer got lost is booked also when the company stops taking 
     gateways.fate = ({ path }) => (path.endsWith('/confirm') ? 'lost' : undefined);
     const sale = { amount: 50, deposit_account_id: bank, payment_method_id: 'pm_good' };
     assert.equal((await books.post('/api/virtual-terminal/charge', sale)).status, 502);
-    gateways.fate = () => undefined;
 
     const path = `/api/payment-gateways/${ids.stripe}`;
     gateways.fate = () => 'down';
