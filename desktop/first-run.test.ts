@@ -14,6 +14,8 @@ import { chooseThisComputer, setupTitle } from './testing/setup-page.ts';
 import { makeReleasedFolder, playPrograms, startTestShell, waitUntil } from './testing/shell.ts';
 
 const superuserPassword = 'Sup3r secret';
+/** Once the server has named its brand. Until then, for a moment, the window has another title. */
+const mainTitle = 'Corvanta Pro - Accounting for every company you keep';
 
 test('the first start leads from an empty folder to running books', async () => {
   const postgresPort = await startFreshPostgres(superuserPassword);
@@ -38,7 +40,7 @@ test('the first start leads from an empty folder to running books', async () => 
   await setup.getByRole('button', { name: 'Auto-Create Database' }).click();
   await setup.getByRole('button', { name: 'Finish & Launch Corvanta Pro' }).click();
 
-  const main = await window('Corvanta Pro');
+  const main = await window(mainTitle);
   await main.locator('#loginScreen, #registerScreen').filter({ visible: true }).waitFor();
   await waitUntil(() => setup.isClosed());
 
@@ -82,10 +84,7 @@ test('the first start leads from an empty folder to running books', async () => 
   await change.locator('#dbName').fill(config.database);
   await change.getByRole('button', { name: 'Test Connection' }).click();
   await change.getByRole('button', { name: 'Finish & Launch Corvanta Pro' }).click();
-  await (await again.window('Corvanta Pro'))
-    .locator('#loginScreen, #registerScreen')
-    .filter({ visible: true })
-    .waitFor();
+  await (await again.window(mainTitle)).locator('#loginScreen, #registerScreen').filter({ visible: true }).waitFor();
   equal((await again.shell.database.loadDatabaseConfig())?.installationId, installationId);
 
   const log = readFileSync(shell.log.file, 'utf8');
